@@ -1,0 +1,23 @@
+#!/usr/bin/env bash
+# Builds one kind of tree: `scripts/build.sh KIND [TARGET…]`, by default all of it.
+#   release  the addon as users run it, and the benchmarks
+#   check    the C++ tests under AddressSanitizer and UndefinedBehaviorSanitizer
+#   thread   the C++ tests under ThreadSanitizer
+# TAMBER_BUILD_DIR moves the trees (default: build/), JOBS limits parallel compilers.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+kind=$1
+shift
+tree=${TAMBER_BUILD_DIR:-build}/$kind
+case $kind in
+  release) options=(-DCMAKE_CXX_FLAGS="-O2 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
+  check) options=(-DCMAKE_CXX_FLAGS=-O1 -DTAMBER_SANITIZE=address,undefined) ;;
+  thread) options=(-DCMAKE_CXX_FLAGS=-O1 -DTAMBER_SANITIZE=thread) ;;
+  *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
+esac
+mkdir -p "${tree%/*}"
+if [[ ! -f $tree/build.ninja ]]; then
+  cmake -S . -B "$tree" -G Ninja -DCMAKE_BUILD_TYPE= "${options[@]}" >"$tree.log" 2>&1 ||
+    { cat "$tree.log"; exit 1; }
+fi
+NINJA_STATUS="[$kind %f/%t] " ninja -C "$tree" ${JOBS:+-j "$JOBS"} "$@" | { grep -v '^ninja: Entering' || true; }

@@ -1,0 +1,133 @@
+#include "platform/arrow/buffer.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+
+namespace tamber::platform {
+namespace {
+
+constexpr size_t kAlignment = 64;
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kRecycle = false;  // reuse would hide uses after release from the sanitizers
+#else
+constexpr bool kRecycle = true;
+#endif
+
+// Keeps released blocks whose pages the system has already given us. Sizes come in four steps to a power of two, so a
+// block wastes a fifth at most. Holds a bounded number of bytes; what does not fit goes back to the system.
+class BlockStore {
+ public:
+  static constexpr size_t kSmallest = 64 << 10;
+  static constexpr size_t kMostBytes = 512 << 20;
+
+  static size_t rounded(size_t size) {
+    if (size < kSmallest) return (size + kAlignment - 1) / kAlignment * kAlignment;
+    size_t step = std::bit_floor(size) / 4;
+    if (size > SIZE_MAX - step) throw std::bad_alloc();
+    return (size + step - 1) / step * step;
+  }
+
+  void* get(size_t size) {
+    if (kRecycle && size >= kSmallest) {
+      auto& shelf = shelf_of(size);
+      std::lock_guard lock(shelf.mutex);
+      if (!shelf.blocks.empty()) {
+        void* block = shelf.blocks.back();
+        shelf.blocks.pop_back();
+        held_ -= size;
+        return block;
+      }
+    }
+    void* block = std::aligned_alloc(kAlignment, size);
+    if (!block) throw std::bad_alloc();
+    return block;
+  }
+
+  void put(void* block, size_t size) noexcept {
+    if (kRecycle && size >= kSmallest) {
+      if (held_.fetch_add(size) + size <= kMostBytes) {
+        auto& shelf = shelf_of(size);
+        std::lock_guard lock(shelf.mutex);
+        try {
+          shelf.blocks.push_back(block);
+          return;
+        } catch (const std::bad_alloc&) {
+        }
+      }
+      held_ -= size;
+    }
+    std::free(block);
+  }
+
+ private:
+  struct Shelf {
+    std::mutex mutex;
+    std::vector<void*> blocks;
+  };
+
+  Shelf& shelf_of(size_t size) {
+    size_t power = std::bit_width(size) - 1;
+    return shelves_[power * 4 + (size >> (power - 2)) % 4];
+  }
+
+  std::array<Shelf, 64 * 4> shelves_;
+  std::atomic<size_t> held_ = 0;
+};
+
+BlockStore& blocks() {
+  static auto* store = new BlockStore;
+  return *store;
+}
+
+}  // namespace
+
+Buffer Buffer::copy_of(std::span<const uint8_t> bytes) {
+  MutableBuffer copy;
+  copy.append(bytes.data(), bytes.size());
+  return std::move(copy).freeze();
+}
+
+MutableBuffer::MutableBuffer(size_t size, size_t skew) : skew_(skew % kAlignment) { resize(size); }
+
+MutableBuffer::~MutableBuffer() {
+  if (block_) blocks().put(block_, capacity_);
+}
+
+void MutableBuffer::swap(MutableBuffer& other) noexcept {
+  std::swap(block_, other.block_);
+  std::swap(capacity_, other.capacity_);
+  std::swap(skew_, other.skew_);
+  std::swap(size_, other.size_);
+}
+
+void MutableBuffer::reserve(size_t size) {
+  if (size <= room()) return;
+  if (size > SIZE_MAX - kAlignment) throw std::bad_alloc();
+  size_t capacity = BlockStore::rounded(std::max(size + skew_, kAlignment));
+  auto* block = static_cast<uint8_t*>(blocks().get(capacity));
+  if (block_) {
+    std::memcpy(block + skew_, block_ + skew_, size_);
+    blocks().put(block_, capacity_);
+  }
+  block_ = block;
+  capacity_ = capacity;
+}
+
+void MutableBuffer::grow(size_t least) { reserve(std::max(least, size_ * 2)); }
+
+Buffer MutableBuffer::freeze() && {
+  if (!block_) return {};
+  struct Owner {
+    MutableBuffer bytes;
+  };
+  auto owner = std::make_shared<Owner>(Owner{std::move(*this)});
+  return Buffer(owner, owner->bytes.data(), owner->bytes.size());
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,52 @@
+// Arrow's IPC formats: how batches travel to and from JavaScript, other programs and our own spill files.
+#pragma once
+
+#include <functional>
+
+#include "platform/arrow/array.h"
+
+namespace tamber::platform {
+
+// What an IPC file holds.
+struct IpcFile {
+  ArrowSchemaPtr schema;
+  std::vector<RecordBatch> batches;
+};
+
+struct IpcReadOptions {
+  bool check_text = true;  // also check that text is UTF-8
+};
+
+// Reads the file format. Columns share the given bytes where alignment allows; bodies may be compressed with zstd or
+// LZ4, dictionaries may be replaced or extended between batches. Everything is checked before it is used: damaged bytes
+// give an error, never a crash, nor memory out of proportion to the input.
+Result<IpcFile> read_ipc_file(const Buffer& bytes, IpcReadOptions options = {});
+
+struct IpcWriteOptions {
+  bool zstd = false;  // compress the buffers
+};
+
+// Writes the file format: metadata version 5, everything aligned to 64 bytes. Dictionaries that differ between batches
+// are merged first, since the file format allows one a column. Without batches the file holds the schema alone.
+Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
+                              IpcWriteOptions options = {});
+
+// The stream format, batch by batch, where dictionaries may be replaced as they change.
+class IpcStreamWriter {
+ public:
+  explicit IpcStreamWriter(ArrowSchemaPtr schema);
+  ~IpcStreamWriter();
+  // The bytes to write next. The first call's begin with the schema.
+  Result<Buffer> write(const RecordBatch& batch);
+  Result<Buffer> finish();
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+// Reads a stream through `read`, which gives exactly the bytes asked for, or fewer at the end.
+using ReadBytes = std::function<Result<Buffer>(size_t size)>;
+Result<BatchStreamPtr> read_ipc_stream(ReadBytes read, IpcReadOptions options = {});
+
+}  // namespace tamber::platform

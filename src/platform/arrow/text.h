@@ -1,0 +1,22 @@
+// Columns as text and back, for messages, tests and debugging.
+#pragma once
+
+#include "platform/arrow/array.h"
+
+namespace tamber::platform {
+
+// A column from JSON, one element a row: `parse_array(list(item_field(int32())), "[[1, null], null, []]")`. Structs are
+// objects; binary values are text; 64-bit numbers, decimals, dates and times may be text too.
+Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view json);
+
+// A batch from one JSON array of objects.
+Result<RecordBatch> parse_batch(const ArrowSchemaPtr& schema, std::string_view json);
+
+// The reverse, on one line.
+std::string to_json(const Array& array);
+std::string to_json(const RecordBatch& batch);
+
+// One value as SQL and people write it: 1, 2.5, hello, 2024-01-31. What a cast to text gives. "null" for a null.
+std::string value_text(const Array& array, size_t row);
+
+}  // namespace tamber::platform

@@ -1,0 +1,37 @@
+#include "platform/base/error.h"
+
+namespace tamber::platform {
+
+Error::Error(const ErrorKind& kind, std::string message, std::source_location where)
+    : Error(kind, {}, std::move(message), where) {}
+
+Error::Error(const ErrorKind& kind, std::string subject, std::string message, std::source_location where)
+    : record_(std::make_shared<const Record>(&kind, std::move(subject), std::move(message), where)) {}
+
+Error Error::as(const ErrorKind& kind, std::string subject) const {
+  return Error(kind, std::move(subject), display(), where());
+}
+
+std::string Error::location() const {
+  // The build may pass absolute names; users are shown what is the same on every machine.
+  std::string_view file = where().file_name();
+  if (auto source = file.rfind("/src/"); source != file.npos) file.remove_prefix(source + 5);
+  return std::string(file) + ":" + std::to_string(where().line()) + ":" + std::to_string(where().column());
+}
+
+std::string Error::display() const {
+  std::string text;
+  std::string_view rest = kind().text;
+  while (!rest.empty()) {
+    auto open = rest.find('{');
+    text += rest.substr(0, open);
+    if (open == rest.npos) break;
+    auto close = rest.find('}', open);
+    auto name = rest.substr(open + 1, close - open - 1);
+    text += name == "subject" ? subject() : name == "message" ? message() : location();
+    rest.remove_prefix(close + 1);
+  }
+  return text;
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,67 @@
+#include "platform/base/log.h"
+
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/spdlog.h>
+
+#include <string>
+#include <vector>
+
+#include "platform/base/environment.h"
+
+namespace tamber::platform {
+namespace {
+
+struct Rule {
+  std::string target;  // empty: every target
+  LogLevel level;
+};
+
+LogLevel parse_level(std::string_view text, LogLevel otherwise) {
+  constexpr std::pair<std::string_view, LogLevel> levels[] = {{"trace", LogLevel::Trace}, {"debug", LogLevel::Debug},
+                                                              {"info", LogLevel::Info},   {"warn", LogLevel::Warn},
+                                                              {"error", LogLevel::Error}, {"off", LogLevel::Off}};
+  for (auto [name, level] : levels)
+    if (text == name) return level;
+  return otherwise;
+}
+
+std::vector<Rule> parse_rules(std::string_view text) {
+  std::vector<Rule> rules{{"", LogLevel::Warn}};
+  while (!text.empty()) {
+    auto comma = text.find(',');
+    auto part = text.substr(0, comma);
+    auto equals = part.find('=');
+    if (equals == part.npos)
+      rules[0].level = parse_level(part, rules[0].level);
+    else
+      rules.push_back({std::string(part.substr(0, equals)), parse_level(part.substr(equals + 1), LogLevel::Warn)});
+    text.remove_prefix(comma == text.npos ? text.size() : comma + 1);
+  }
+  return rules;
+}
+
+spdlog::logger& logger() {
+  static auto* sink = [] {
+    auto* made = new spdlog::logger("tamber", std::make_shared<spdlog::sinks::stderr_sink_mt>());
+    made->set_level(spdlog::level::trace);
+    made->set_pattern("%Y-%m-%dT%H:%M:%S.%eZ %l %v", spdlog::pattern_time_type::utc);
+    return made;
+  }();
+  return *sink;
+}
+
+}  // namespace
+
+bool log_enabled(LogLevel level, std::string_view target) {
+  static const auto* rules = new std::vector<Rule>(parse_rules(environment("TAMBER_LOG").value_or("")));
+  const Rule* best = &rules->front();
+  for (const Rule& rule : *rules)
+    if (target.starts_with(rule.target) && rule.target.size() >= best->target.size()) best = &rule;
+  return level >= best->level;
+}
+
+void log_line(LogLevel level, std::string_view target, std::string_view text) {
+  logger().log(static_cast<spdlog::level::level_enum>(level), "{}: {}", target, text);
+}
+
+}  // namespace tamber::platform

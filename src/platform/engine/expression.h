@@ -1,0 +1,109 @@
+// Expressions over the columns of a batch: what the SQL text of a filter or an assignment means.
+#pragma once
+
+#include "platform/arrow/compute.h"
+
+namespace tamber::platform {
+
+struct Expression;
+using ExpressionPtr = std::shared_ptr<const Expression>;
+
+enum class Operator {
+  Add,
+  Subtract,
+  Multiply,
+  Divide,
+  Remainder,
+  Concat,
+  Equal,
+  NotEqual,
+  Less,
+  LessOrEqual,
+  Greater,
+  GreaterOrEqual,
+};
+
+// One node of an expression: immutable and shared. AND and OR hold any number of operands, so that a condition of a
+// hundred thousand terms is one node and nothing, destructors included, recurses over its length.
+struct Expression {
+  enum class Kind {
+    Column,   // name
+    Literal,  // value
+    Binary,   // op, args[0], args[1]
+    And,      // args, two or more
+    Or,       // args, two or more
+    Not,      // args[0]
+    Negate,   // args[0]
+    IsNull,   // args[0]; the forms with NOT are negated
+    IsTrue,
+    IsFalse,
+    Between,  // args[0] between args[1] and args[2]; may be negated
+    Like,     // args[0] like args[1]; may be negated; escape, ignore_case
+    In,       // args[0] in args[1…]; may be negated
+    Cast,     // args[0] to type
+    Call,     // name(args…)
+  };
+
+  Kind kind;
+  std::string name = {};
+  ArrayPtr value = {};  // one row; of type Null: the untyped NULL
+  Operator op = {};
+  std::vector<ExpressionPtr> args = {};
+  TypePtr type = {};
+  bool negated = false;
+  std::optional<char32_t> escape = {};
+  bool ignore_case = false;
+
+  // Stable text, for plans and messages.
+  std::string display() const;
+};
+
+bool equal(const Expression& left, const Expression& right);
+size_t hash(const Expression& expression);
+
+ExpressionPtr column(std::string name);
+ExpressionPtr literal(ArrayPtr value);
+ExpressionPtr literal(int64_t value);
+ExpressionPtr literal(double value);
+ExpressionPtr literal(bool value);
+ExpressionPtr literal(std::string_view value);
+ExpressionPtr null_literal();
+ExpressionPtr binary(Operator op, ExpressionPtr left, ExpressionPtr right);
+ExpressionPtr all_of(std::vector<ExpressionPtr> operands);  // AND; flattens nested ones; one operand is itself
+ExpressionPtr any_of(std::vector<ExpressionPtr> operands);  // OR
+ExpressionPtr negation(ExpressionPtr operand);              // NOT
+ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args);
+// A struct's child: exactly call("get_field", {parent, literal(name)}), which others look for.
+ExpressionPtr get_field(ExpressionPtr parent, std::string_view name);
+// The column or nested field at a path of exact names.
+ExpressionPtr column_path(std::span<const std::string> path);
+
+// The columns and nested fields that an expression reads, as dotted paths: sorted, each once.
+std::vector<std::string> referenced_columns(const Expression& expression);
+
+// An expression ready to run against batches of one schema: columns found, types joined, functions chosen. Safe to
+// evaluate on many threads at once.
+class BoundExpression {
+ public:
+  virtual ~BoundExpression() = default;
+  virtual const TypePtr& type() const = 0;
+  virtual bool nullable() const = 0;
+  virtual Result<Datum> evaluate(const RecordBatch& batch) const = 0;
+  // The position of the column when this is nothing but a column.
+  virtual std::optional<size_t> column_index() const { return {}; }
+  virtual std::string display() const = 0;
+};
+using BoundExpressionPtr = std::shared_ptr<const BoundExpression>;
+
+// Fails with kArrowSchema for a missing column and with kPlanError for types that do not fit.
+Result<BoundExpressionPtr> bind(const ExpressionPtr& expression, const ArrowSchema& schema);
+
+// Folds constants, simplifies logic and joins types, with equal meaning under three-valued logic. A condition that is
+// always true or false becomes that literal; `5 < x` becomes `x > 5`; a literal beside a column takes the column's type
+// where that is exact.
+Result<ExpressionPtr> simplify(const ExpressionPtr& expression, const ArrowSchema& schema);
+
+// The rows of a batch for which a bound condition is true.
+Result<Bitmap> select(const BoundExpression& condition, const RecordBatch& batch);
+
+}  // namespace tamber::platform

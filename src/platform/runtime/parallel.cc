@@ -1,0 +1,35 @@
+#include "platform/runtime/parallel.h"
+
+#include <oneapi/tbb/parallel_for.h>
+
+#include <mutex>
+#include <optional>
+
+#include "platform/runtime/task.h"
+
+namespace tamber::platform {
+
+Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(size_t, size_t)>& body) {
+  if (count == 0) return {};
+  if (count <= grain) return on_compute([&] { return body(0, count); });
+  std::mutex mutex;
+  std::optional<Error> failure;
+  oneapi::tbb::task_group_context context;
+  TRY(on_compute([&]() -> Result<> {
+    oneapi::tbb::parallel_for(
+        oneapi::tbb::blocked_range<size_t>(0, count, grain ? grain : 1),
+        [&](const oneapi::tbb::blocked_range<size_t>& part) {
+          auto result = catching([&] { return body(part.begin(), part.end()); });
+          if (result) return;
+          std::lock_guard lock(mutex);
+          if (!failure) failure = std::move(result).error();
+          context.cancel_group_execution();
+        },
+        context);
+    return {};
+  }));
+  if (failure) return std::unexpected(*std::move(failure));
+  return {};
+}
+
+}  // namespace tamber::platform

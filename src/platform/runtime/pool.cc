@@ -1,0 +1,137 @@
+#include "platform/runtime/pool.h"
+
+#include <oneapi/tbb/global_control.h>
+#include <oneapi/tbb/task_arena.h>
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include "platform/base/environment.h"
+
+namespace tamber::platform {
+namespace {
+
+// One queue, threads on demand. A thread that found nothing to do for a while ends.
+class ThreadPool final : public Pool {
+ public:
+  ThreadPool(const char* name, size_t most) : name_(name), most_(most) {}
+
+  bool submit(std::shared_ptr<Runnable> work) override {
+    std::unique_lock lock(mutex_);
+    queue_.push_back(std::move(work));
+    if (idle_ >= queue_.size()) {
+      lock.unlock();
+      wake_.notify_one();
+      return true;
+    }
+    if (threads_ >= most_) return true;
+    ++threads_;
+    lock.unlock();
+    try {
+      std::thread([this] { serve(); }).detach();
+      return true;
+    } catch (const std::system_error&) {
+      // Those who run already will get to it.
+      lock.lock();
+      if (--threads_ > 0) return true;
+      queue_.pop_back();
+      return false;
+    }
+  }
+
+  void run_for_caller(Runnable& work) override { work.run(); }
+
+ private:
+  void serve() {
+    pthread_setname_np(pthread_self(), name_);
+    std::unique_lock lock(mutex_);
+    while (true) {
+      if (queue_.empty()) {
+        ++idle_;
+        bool woken = wake_.wait_for(lock, std::chrono::seconds(5), [this] { return !queue_.empty(); });
+        --idle_;
+        if (!woken) break;
+      }
+      auto work = std::move(queue_.front());
+      queue_.pop_front();
+      lock.unlock();
+      work->run();
+      work.reset();
+      lock.lock();
+    }
+    --threads_;
+  }
+
+  const char* name_;
+  const size_t most_;
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  std::deque<std::shared_ptr<Runnable>> queue_;
+  size_t threads_ = 0;
+  size_t idle_ = 0;
+};
+
+class ComputePool final : public Pool {
+ public:
+  bool submit(std::shared_ptr<Runnable> work) override {
+    arena_.enqueue([work = std::move(work)] { work->run(); });
+    return true;
+  }
+
+  // A caller that finds the arena full sleeps until one of its threads has done the work, so however many jobs
+  // compute at once, the cores are not fought over.
+  void run_for_caller(Runnable& work) override {
+    arena_.execute([&] { work.run(); });
+  }
+
+ private:
+  // By default the library keeps one thread fewer than asked for, counting on the caller's. Ours may be asleep.
+  oneapi::tbb::global_control threads_{oneapi::tbb::global_control::max_allowed_parallelism, compute_width() + 1};
+  oneapi::tbb::task_arena arena_{static_cast<int>(compute_width()), 0};
+};
+
+class DetachedWork final : public Runnable {
+ public:
+  explicit DetachedWork(std::move_only_function<void()> work) : work_(std::move(work)) {}
+  void run() noexcept override { work_(); }
+
+ private:
+  std::move_only_function<void()> work_;
+};
+
+}  // namespace
+
+Pool& jobs() {
+  static auto* pool = new ThreadPool("tamber-job", 512);
+  return *pool;
+}
+
+Pool& compute() {
+  static auto* pool = new ComputePool;
+  return *pool;
+}
+
+Pool& io() {
+  static auto* pool = new ThreadPool("tamber-io", environment_number("TAMBER_PROCESS_IO_THREADS_LIMIT", 128, 1));
+  return *pool;
+}
+
+size_t compute_width() {
+  static const size_t width =
+      environment_number("TAMBER_CPU_THREADS", std::max(1u, std::thread::hardware_concurrency()), 1);
+  return width;
+}
+
+Result<> start_detached(Pool& pool, std::move_only_function<void()> work) {
+  if (!pool.submit(std::make_shared<DetachedWork>(std::move(work))))
+    return fail(kSystem, "thread", "the system could not start a thread");
+  return {};
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,156 @@
+// Values in the making.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <type_traits>
+
+#include "platform/runtime/pool.h"
+
+namespace tamber::platform {
+
+// A value in the making on one of the pools. Whoever waits for work that has not begun does it himself, so no pool
+// size can deadlock. Dropping a task cancels what has not begun and joins what runs: the work may refer to anything
+// that outlives the Task. What the work throws becomes its error.
+//
+// One owner, one wait(). Movable between threads.
+template <class T = void>
+class Task {
+ public:
+  template <class Work>
+  requires std::is_invocable_r_v<Result<T>, Work&> Task(Pool& pool, Work work)
+      : pool_(&pool), state_(std::make_shared<State>(std::move(work))) {
+    pool.submit(state_);
+  }
+
+  // A value that is there already.
+  static Task ready(Result<T> result) {
+    Task task;
+    task.state_ = std::make_shared<State>(nullptr);
+    task.state_->result.emplace(std::move(result));
+    task.state_->phase = kDone;
+    return task;
+  }
+
+  Task(Task&&) noexcept = default;
+  Task& operator=(Task&& other) noexcept {
+    if (this != &other) {
+      drop();
+      pool_ = other.pool_;
+      state_ = std::move(other.state_);
+    }
+    return *this;
+  }
+  ~Task() { drop(); }
+
+  Result<T> wait() {
+    if (state_->phase == kNew) pool_->run_for_caller(*state_);
+    state_->join();
+    Result<T> result = std::move(*state_->result);
+    state_.reset();
+    return result;
+  }
+
+ private:
+  enum Phase : int { kNew, kRunning, kDone };
+
+  struct State final : Runnable {
+    explicit State(std::move_only_function<Result<T>()> work) : work(std::move(work)) {}
+
+    bool claim() {
+      int expected = kNew;
+      return phase.compare_exchange_strong(expected, kRunning);
+    }
+    void run() noexcept override {
+      if (!claim()) return;
+      result.emplace(catching(work));
+      finish();
+    }
+    void finish() {
+      work = nullptr;  // what it holds is released before anybody is told that it ended
+      phase = kDone;
+      phase.notify_all();
+    }
+    void join() {
+      for (int now = phase; now != kDone; now = phase) phase.wait(now);
+    }
+
+    std::move_only_function<Result<T>()> work;
+    std::optional<Result<T>> result;
+    std::atomic<int> phase = kNew;
+  };
+
+  Task() = default;
+
+  void drop() {
+    if (!state_) return;
+    if (state_->claim())
+      state_->finish();
+    else
+      state_->join();
+    state_.reset();
+  }
+
+  Pool* pool_ = nullptr;
+  std::shared_ptr<State> state_;
+};
+
+// Runs work on the compute pool for a caller that waits for it: `auto batch = TRY(on_compute([&] { return decode();
+// }))`.
+template <class Work>
+auto on_compute(Work&& work) -> decltype(work()) {
+  struct Call final : Runnable {
+    explicit Call(Work& work) : work(work) {}
+    void run() noexcept override { result.emplace(catching(work)); }
+    Work& work;
+    std::optional<decltype(work())> result;
+  };
+  Call call(work);
+  compute().run_for_caller(call);
+  return std::move(*call.result);
+}
+
+// The next results of a sequence of tasks, in order, with at most `width` of them begun ahead. This is how scans use
+// all cores and hide the time of reads. After the first error or the end there is nothing more. One consumer; dropping
+// it ends all tasks.
+template <class T>
+class LookAhead {
+ public:
+  // Starts the next task, or says that there is none.
+  using Begin = std::move_only_function<Result<std::optional<Task<T>>>()>;
+
+  LookAhead(size_t width, Begin begin) : width_(width ? width : 1), begin_(std::move(begin)) {}
+
+  Result<std::optional<T>> next() {
+    while (begin_ && tasks_.size() < width_) {
+      auto task = begin_();
+      if (!task) return stop(std::move(task).error());
+      if (!*task)
+        begin_ = nullptr;
+      else
+        tasks_.push_back(std::move(**task));
+    }
+    if (tasks_.empty()) return std::nullopt;
+    Task<T> task = std::move(tasks_.front());
+    tasks_.pop_front();
+    auto result = task.wait();
+    if (!result) return stop(std::move(result).error());
+    return std::optional<T>(std::move(*result));
+  }
+
+ private:
+  std::unexpected<Error> stop(Error error) {
+    begin_ = nullptr;
+    tasks_.clear();
+    return std::unexpected(std::move(error));
+  }
+
+  size_t width_;
+  Begin begin_;
+  std::deque<Task<T>> tasks_;  // after begin_, so that running tasks end before what they may refer to
+};
+
+}  // namespace tamber::platform

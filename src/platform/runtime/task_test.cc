@@ -1,0 +1,96 @@
+#include "platform/runtime/task.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <numeric>
+#include <stdexcept>
+#include <thread>
+
+#include "platform/runtime/parallel.h"
+
+namespace tamber::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Tasks that wait for tasks of the same pool, many times deeper than the pool has threads.
+Result<int> countdown(int depth) {
+  if (depth == 0) return 0;
+  Task<int> below(jobs(), [=] { return countdown(depth - 1); });
+  return TRY(below.wait()) + 1;
+}
+
+TEST(Task, NestedWaitsNeverDeadlock) {
+  std::vector<Task<int>> tasks;
+  for (int i = 0; i < 64; ++i) tasks.emplace_back(jobs(), [] { return countdown(20); });
+  for (auto& task : tasks) EXPECT_EQ(task.wait(), 20);
+}
+
+TEST(Task, WhatIsThrownBecomesTheError) {
+  Task<int> task(compute(), []() -> Result<int> { throw std::runtime_error("boom"); });
+  auto result = task.wait();
+  ASSERT_FALSE(result);
+  EXPECT_TRUE(result.error().is(kInternal));
+  EXPECT_EQ(result.error().message(), "boom");
+}
+
+TEST(Task, DroppingJoinsWhatRuns) {
+  for (int i = 0; i < 200; ++i) {
+    auto alive = std::make_unique<std::atomic<bool>>(true);
+    std::atomic<bool> touched_after_end = false;
+    {
+      Task<> task(jobs(), [&]() -> Result<> {
+        std::this_thread::sleep_for(100us);
+        touched_after_end = !*alive;
+        return {};
+      });
+      if (i % 2) std::this_thread::sleep_for(50us);
+    }
+    *alive = false;
+    ASSERT_FALSE(touched_after_end);
+  }
+}
+
+TEST(LookAhead, KeepsOrderAndWidthAndStopsAtAnError) {
+  std::atomic<int> begun = 0;
+  int made = 0;
+  LookAhead<int> results(4, [&]() -> Result<std::optional<Task<int>>> {
+    int index = made++;
+    return Task<int>(jobs(), [&, index]() -> Result<int> {
+      ++begun;
+      if (index == 30) return fail(kInternal, "thirty");
+      return index;
+    });
+  });
+  for (int i = 0; i < 30; ++i) {
+    auto result = results.next();
+    ASSERT_TRUE(result && *result);
+    EXPECT_EQ(**result, i);
+    EXPECT_LE(begun, i + 5);
+  }
+  EXPECT_FALSE(results.next());
+  auto after = results.next();
+  EXPECT_TRUE(after && !*after);
+}
+
+TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
+  std::vector<int> seen(100'000);
+  auto nested = [&](size_t begin, size_t end) {
+    return parallel_for(end - begin, 16, [&](size_t from, size_t to) -> Result<> {
+      for (size_t i = begin + from; i < begin + to; ++i) ++seen[i];
+      return {};
+    });
+  };
+  EXPECT_TRUE(parallel_for(seen.size(), 1000, nested));
+  EXPECT_EQ(std::accumulate(seen.begin(), seen.end(), 0), 100'000);
+  EXPECT_EQ(*std::ranges::max_element(seen), 1);
+  EXPECT_FALSE(parallel_for(1000, 1, [](size_t begin, size_t) -> Result<> {
+    if (begin == 500) return fail(kInternal, "half");
+    return {};
+  }));
+}
+
+}  // namespace
+}  // namespace tamber::platform
