@@ -1,0 +1,27 @@
+#include "tamber-core/error.h"
+
+#include "platform/arrow/type.h"
+#include "platform/engine/plan.h"
+
+namespace tamber {
+
+Error library_error(const Error& error) {
+  switch (error.kind().domain) {
+    case ErrorDomain::Library:
+    case ErrorDomain::Database: return error;
+    case ErrorDomain::Arrow: return error.as(kArrowError);
+    case ErrorDomain::Engine:
+      if (error.is(kExecutionError)) return error.as(kExecution);
+      if (error.is(kSqlError) || error.is(kPlanError)) return error.as(kInvalidInput);
+      if (error.is(kNotImplemented)) return error.as(kNotSupported);
+      return error.as(kIo);
+    case ErrorDomain::System:
+      if (error.is(kInternal)) return error.as(kInternalError);
+      if (error.is(kBadSetting)) return error.as(kInvalidInput);
+      return error.as(kIo);
+    case ErrorDomain::Store: return error.as(kIo);
+  }
+  return error;
+}
+
+}  // namespace tamber
