@@ -1,0 +1,94 @@
+// What datasets and indexes keep in memory between reads.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <typeindex>
+
+#include "tamber-core/error.h"
+
+namespace tamber {
+
+// Values by key and type, of which those used least recently leave when their weights exceed the capacity. A value too
+// heavy for it is not kept. Any thread may call anything.
+class CacheStore {
+ public:
+  explicit CacheStore(size_t capacity);
+  ~CacheStore();
+
+  std::shared_ptr<const void> get(std::string_view key, std::type_index type);
+  void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight);
+
+  size_t entries() const;
+  size_t weight() const;
+  uint64_t hits() const { return hits_; }
+  uint64_t misses() const { return misses_; }
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+  std::atomic<uint64_t> hits_ = 0, misses_ = 0;
+};
+
+// A cache bounded by bytes: of each value type it wants a function `size_t memory_size(const T&)`. Copies share what is
+// stored; a copy with a prefix sees only its own keys.
+class Cache {
+ public:
+  explicit Cache(size_t capacity_bytes) : store_(std::make_shared<CacheStore>(capacity_bytes)) {}
+  // Keeps nothing.
+  static Cache disabled() { return Cache(0); }
+
+  Cache with_prefix(std::string_view prefix) const {
+    Cache view = *this;
+    view.prefix_.append(prefix) += '/';
+    return view;
+  }
+
+  template <class T>
+  std::shared_ptr<const T> get(std::string_view key) const {
+    return std::static_pointer_cast<const T>(store_->get(prefix_ + std::string(key), typeid(T)));
+  }
+  template <class T>
+  void put(std::string_view key, std::shared_ptr<const T> value) const {
+    size_t weight = memory_size(*value);
+    store_->put(prefix_ + std::string(key), typeid(T), std::move(value), weight);
+  }
+  // Loads what is missing, on this thread. Two who miss the same key at once load it twice.
+  template <class T, class Load>
+  Result<std::shared_ptr<const T>> get_or_load(std::string_view key, Load&& load) const {
+    if (auto found = get<T>(key)) return found;
+    auto loaded = std::make_shared<const T>(TRY(load()));
+    put<T>(key, loaded);
+    return loaded;
+  }
+
+  const CacheStore& store() const { return *store_; }
+
+ private:
+  std::shared_ptr<CacheStore> store_;
+  std::string prefix_;
+};
+
+// A cache bounded by its number of values.
+class EntryCache {
+ public:
+  explicit EntryCache(size_t capacity) : store_(std::make_shared<CacheStore>(capacity)) {}
+
+  template <class T>
+  std::shared_ptr<const T> get(std::string_view key) const {
+    return std::static_pointer_cast<const T>(store_->get(key, typeid(T)));
+  }
+  template <class T>
+  void put(std::string_view key, std::shared_ptr<const T> value) const {
+    store_->put(key, typeid(T), std::move(value), 1);
+  }
+
+  const CacheStore& store() const { return *store_; }
+
+ private:
+  std::shared_ptr<CacheStore> store_;
+};
+
+}  // namespace tamber

@@ -1,0 +1,24 @@
+// Stored messages.
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include <span>
+
+#include "platform/arrow/buffer.h"
+#include "tamber-core/error.h"
+
+namespace tamber {
+
+// Reads a message from bytes of a file; damaged ones give an IO error that names the message.
+Result<> decode(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message);
+template <class Message>
+Result<Message> decode(std::span<const uint8_t> bytes) {
+  Message message;
+  TRY(decode(bytes, message));
+  return message;
+}
+
+void encode(const google::protobuf::MessageLite& message, MutableBuffer& into);
+
+}  // namespace tamber
