@@ -1,0 +1,111 @@
+// What every place that keeps objects can do: local files, memory, and later the cloud stores.
+//
+// All calls block and may be made from any thread. A client repeats requests that its network lost by itself.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/arrow/buffer.h"
+#include "platform/base/error.h"
+#include "platform/store/path.h"
+
+namespace tamber::platform {
+
+// The subject is the object's path, but for kStoreError, whose subject is the store's name: its message names the path.
+inline constexpr ErrorKind kStoreError{"StoreError", "Generic {subject} error: {message}", ErrorDomain::Store};
+inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
+                                           ErrorDomain::Store};
+inline constexpr ErrorKind kObjectExists{"ObjectExists", "Object {subject} already exists: {message}",
+                                         ErrorDomain::Store};
+inline constexpr ErrorKind kPreconditionFailed{
+    "PreconditionFailed", "A precondition for object {subject} does not hold: {message}", ErrorDomain::Store};
+inline constexpr ErrorKind kPermissionDenied{"PermissionDenied", "Access to object {subject} was denied: {message}",
+                                             ErrorDomain::Store};
+inline constexpr ErrorKind kUnauthenticated{
+    "Unauthenticated", "Credentials for object {subject} are missing or invalid: {message}", ErrorDomain::Store};
+inline constexpr ErrorKind kInvalidPath{"InvalidPath", "Invalid path '{subject}': {message}", ErrorDomain::Store};
+inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Operation not supported by this store: {message}",
+                                        ErrorDomain::Store};
+
+// Bytes [begin, end) of an object.
+struct ByteRange {
+  uint64_t begin = 0;
+  uint64_t end = 0;
+  uint64_t size() const { return end > begin ? end - begin : 0; }
+  bool operator==(const ByteRange&) const = default;
+};
+
+struct ObjectInfo {
+  StorePath path;
+  uint64_t size = 0;
+  std::chrono::system_clock::time_point modified;
+  std::string etag;  // changes with the object; empty when the store has none
+};
+
+// Names in one directory, without those below.
+struct DirectoryNames {
+  std::vector<std::string> directories;
+  std::vector<std::string> objects;
+};
+
+// What to do about an object that is there already. The answer is atomic: of several writers that say Fail, one wins.
+enum class IfExists { Replace, Fail };
+
+// An object on its way into the store, in parts. Nobody sees it before finish(); dropped without that, nothing remains.
+class Upload {
+ public:
+  virtual ~Upload() = default;
+
+  // Part `index`, which begins at `offset`. Parts may be sent in any order, by several threads, and again after a
+  // failure.
+  virtual Result<> put_part(size_t index, uint64_t offset, const Buffer& bytes) = 0;
+
+  // When all parts are there. Returns the e-tag.
+  virtual Result<std::string> finish() = 0;
+};
+
+class StoreClient {
+ public:
+  // Called for each object; false ends the listing.
+  using Visit = std::function<bool(const ObjectInfo&)>;
+
+  virtual ~StoreClient() = default;
+
+  virtual Result<ObjectInfo> head(const StorePath& path) = 0;
+
+  // The whole object, or the part of it that lies in the range.
+  virtual Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range = {}) = 0;
+
+  // Returns the e-tag.
+  virtual Result<std::string> put(const StorePath& path, const Buffer& bytes,
+                                  IfExists if_exists = IfExists::Replace) = 0;
+  virtual Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) = 0;
+
+  virtual Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists = IfExists::Replace) = 0;
+  virtual Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists = IfExists::Replace) = 0;
+
+  virtual Result<> remove(const StorePath& path) = 0;
+  // With everything below it. Never the root.
+  virtual Result<> remove_directory(const StorePath& path) = 0;
+
+  // All objects below the directory, at any depth; none when it does not exist. The local store also reports what is
+  // being written or was left by a crash, under names that begin with ".tmp".
+  virtual Result<> list(const StorePath& directory, const Visit& visit) = 0;
+  virtual Result<DirectoryNames> list_directory(const StorePath& directory) = 0;
+};
+
+// The local file system, from its root. An object that was put, finished, copied or renamed survives a power cut:
+// its bytes are synced before it gets its name, and then the directories that gained an entry. Without `durable`, for
+// scratch files, nothing is synced.
+std::shared_ptr<StoreClient> make_local_store(bool durable = true);
+
+// Objects in memory, as long as the client lives. Lists in the order of path texts.
+std::shared_ptr<StoreClient> make_memory_store();
+
+}  // namespace tamber::platform

@@ -1,0 +1,51 @@
+// Protocol Buffers messages inside files: four bytes of length, lowest first, then the message. Files that are read
+// from their end close with a footer of 16 bytes that says where their first message lies.
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include "tamber-io/reader.h"
+#include "tamber-io/writer.h"
+
+namespace tamber {
+
+// Fills the message, or says which message could not be decoded.
+Result<> decode_message(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message);
+template <class Message>
+Result<Message> decode_message(std::span<const uint8_t> bytes) {
+  Message message;
+  TRY(decode_message(bytes, message));
+  return message;
+}
+
+// Returns the position of the length.
+Result<uint64_t> write_message(ObjectWriter& writer, const google::protobuf::MessageLite& message);
+
+// A position, a version and the four bytes "TMBR".
+Result<> write_footer(ObjectWriter& writer, uint64_t position, uint16_t major, uint16_t minor);
+
+// The message at a position where write_message() put one.
+Result<> read_message(const Reader& reader, uint64_t position, google::protobuf::MessageLite& message);
+template <class Message>
+Result<Message> read_message(const Reader& reader, uint64_t position) {
+  Message message;
+  TRY(read_message(reader, position, message));
+  return message;
+}
+
+// The same from bytes that begin with the length.
+Result<> read_message(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message);
+template <class Message>
+Result<Message> read_message(std::span<const uint8_t> bytes) {
+  Message message;
+  TRY(read_message(bytes, message));
+  return message;
+}
+
+// The last block of the object; all of a smaller one.
+Result<Buffer> read_last_block(const Reader& reader);
+
+// The position in a footer; `end` are bytes up to the object's end.
+Result<uint64_t> read_metadata_offset(std::span<const uint8_t> end);
+
+}  // namespace tamber

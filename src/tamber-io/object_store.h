@@ -1,0 +1,88 @@
+// The handle through which everything reaches stored objects.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/store/client.h"
+#include "tamber-io/reader.h"
+#include "tamber-io/writer.h"
+
+namespace tamber {
+
+// How a caller wants a store. Equal options share one handle.
+struct StoreOptions {
+  std::optional<uint64_t> block_size;
+  std::map<std::string, std::string> storage_options;  // as users give them: texts by key
+
+  auto operator<=>(const StoreOptions&) const = default;
+
+  // A number among the storage options, whose keys are compared without regard to case.
+  uint64_t number(std::string_view key, uint64_t otherwise) const;
+};
+
+// A store's client with the settings that readers and writers go by. Immutable; shared by everything that works on one
+// location. All calls may wait, and may be made from any thread.
+class ObjectStore {
+ public:
+  struct Settings {
+    std::string scheme = "file";
+    uint64_t block_size = 4096;   // reads closer together than this are one read
+    size_t io_parallelism = 8;    // requests at once; TAMBER_IO_THREADS overrides it
+    size_t download_retries = 3;  // for each read that breaks off
+    bool constant_parts = false;  // all parts of an upload have one size
+    bool lists_in_order = false;  // of the path texts
+  };
+
+  ObjectStore(std::shared_ptr<StoreClient> client, Settings settings);
+
+  // The local file system. scratch() is the same without syncing, for files that need not survive.
+  static std::shared_ptr<const ObjectStore> local();
+  static std::shared_ptr<const ObjectStore> scratch();
+  // A new, empty store each time.
+  static std::shared_ptr<const ObjectStore> memory();
+
+  const std::string& scheme() const { return settings_.scheme; }
+  uint64_t block_size() const { return settings_.block_size; }
+  size_t io_parallelism() const { return settings_.io_parallelism; }
+  bool lists_in_order() const { return settings_.lists_in_order; }
+  // The largest single read.
+  static uint64_t max_read_size();
+
+  // For what needs the store itself: create-only puts, renames that never replace.
+  StoreClient& client() const { return *client_; }
+
+  // `size`, when it is known, may save a request. A missing object is kNotFound.
+  Result<ReaderPtr> open(const StorePath& path, std::optional<uint64_t> size = {}) const;
+  Result<Buffer> read(const StorePath& path) const;
+
+  ObjectWriter create(const StorePath& path) const;
+  Result<WrittenObject> put(const StorePath& path, const Buffer& bytes) const;
+
+  Result<bool> exists(const StorePath& path) const;
+  Result<uint64_t> size(const StorePath& path) const;
+  Result<> remove(const StorePath& path) const { return client_->remove(path); }
+  Result<> copy(const StorePath& from, const StorePath& to) const { return client_->copy(from, to); }
+  // With everything below it. On the local file system a missing directory is kNotFound.
+  Result<> remove_directory(const StorePath& path) const;
+
+  // Every object below the directory, at any depth, once each; a listing that breaks off is taken up again. False from
+  // `visit` ends it. See StoreClient::list for names that begin with ".tmp".
+  Result<> list(const StorePath& directory, const StoreClient::Visit& visit) const;
+  // Names of sub-directories, then of objects; none when the directory does not exist.
+  Result<std::vector<std::string>> read_directory(const StorePath& directory) const;
+
+ private:
+  std::shared_ptr<StoreClient> client_;
+  Settings settings_;
+};
+
+using ObjectStorePtr = std::shared_ptr<const ObjectStore>;
+
+// Whether an error says that an object is missing, whoever raised it.
+bool is_not_found(const Error& error);
+
+}  // namespace tamber
