@@ -1,0 +1,2 @@
+#include "tamber-table/manifest.h"
+#include "tamber-table/index_metadata.h"
