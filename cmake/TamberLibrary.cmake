@@ -30,10 +30,10 @@ function(tamber_library name)
   set(generated_root ${PROJECT_BINARY_DIR}/generated/${name})
   set(generated_path ${generated_root}/${path})
   file(MAKE_DIRECTORY ${generated_path})
-  file(GLOB protos CONFIGURE_DEPENDS *.proto)
+  file(GLOB_RECURSE protos RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS *.proto)
   foreach(proto IN LISTS protos)
-    get_filename_component(stem ${proto} NAME_WE)
-    set(out ${generated_path}/${stem}.pb)
+    string(REGEX REPLACE "proto$" "pb" out ${generated_path}/${proto})
+    set(proto ${CMAKE_CURRENT_SOURCE_DIR}/${proto})
     add_custom_command(
       OUTPUT ${out}.cc ${out}.h DEPENDS ${proto}
       COMMAND protoc -I ${PROJECT_SOURCE_DIR}/src --cpp_out=${generated_root} ${proto})

@@ -14,15 +14,15 @@ constexpr uint32_t fragment_of(uint64_t address) { return static_cast<uint32_t>(
 constexpr uint32_t offset_of(uint64_t address) { return static_cast<uint32_t>(address); }
 
 // Rows of one fragment: those in the set, or all but those.
-struct RowSelection {
+struct FragmentRows {
   RoaringBitmap rows;
   bool inverted = false;
 
-  static RowSelection all() { return {{}, true}; }
+  static FragmentRows all() { return {{}, true}; }
   bool is_all() const { return inverted && rows.empty(); }
   bool is_none() const { return !inverted && rows.empty(); }
   bool contains(uint32_t offset) const { return rows.contains(offset) != inverted; }
-  bool operator==(const RowSelection&) const = default;
+  bool operator==(const FragmentRows&) const = default;
 };
 
 // A set of row addresses. Fragments can be in it as a whole, however many rows they have. A value.
@@ -34,7 +34,7 @@ class RowIdTreeMap {
   void insert(uint64_t address);
   void insert_range(uint64_t begin, uint64_t end);
   void insert_fragment(uint32_t fragment);  // all rows of it
-  void insert(uint32_t fragment, RowSelection rows);
+  void insert(uint32_t fragment, FragmentRows rows);
   void remove(uint64_t address);
   void remove_fragment(uint32_t fragment) { fragments_.erase(fragment); }
   void retain_fragments(std::span<const uint32_t> fragments);
@@ -51,8 +51,8 @@ class RowIdTreeMap {
   bool operator==(const RowIdTreeMap&) const = default;
 
   // By fragment, ascending; none of the selections is empty.
-  const std::map<uint32_t, RowSelection>& fragments() const { return fragments_; }
-  const RowSelection* find(uint32_t fragment) const;
+  const std::map<uint32_t, FragmentRows>& fragments() const { return fragments_; }
+  const FragmentRows* find(uint32_t fragment) const;
 
   // The form in which index files keep sets.
   size_t serialized_size() const;
@@ -60,7 +60,7 @@ class RowIdTreeMap {
   static Result<RowIdTreeMap> deserialize(std::span<const uint8_t> bytes);
 
  private:
-  std::map<uint32_t, RowSelection> fragments_;
+  std::map<uint32_t, FragmentRows> fragments_;
 };
 
 size_t memory_size(const RowIdTreeMap& rows);

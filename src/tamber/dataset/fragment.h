@@ -1,0 +1,91 @@
+// The rows of one fragment: read from its data files side by side, counted, deleted.
+#pragma once
+
+#include "tamber-core/deletion_vector.h"
+#include "tamber-io/row_selection.h"
+#include "tamber-io/scheduler.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+// One batch on its way. read() waits for bytes, decodes them, and may be called once; several batches of one read may
+// be read at the same time.
+struct FragmentBatch {
+  uint32_t num_rows;  // deleted ones included
+  std::move_only_function<Result<RecordBatch>()> read;
+};
+
+// The batches of one read, in order. Pulled by one thread; what was pulled needs this no longer.
+class FragmentRead {
+ public:
+  virtual ~FragmentRead() = default;
+  virtual Result<std::optional<FragmentBatch>> next() = 0;
+};
+
+struct FragmentReadOptions {
+  bool with_row_id = false;       // column _rowid
+  bool with_row_address = false;  // column _rowaddr, behind it
+  // Deleted rows stay, without id and address, so that rows keep their places.
+  bool keep_deleted = false;
+  std::optional<ScanScheduler> scheduler = {};  // shared by all files of a scan; one of its own when not given
+  uint64_t priority = 0;                        // smaller ones are read first
+};
+
+// Some columns of an open fragment. Immutable; any thread may read, and reads may run at the same time. A column that
+// is in no data file, because it was added later, reads as nulls.
+class FragmentReader {
+ public:
+  const ArrowSchemaPtr& schema() const { return schema_; }
+  uint64_t physical_rows() const { return physical_rows_; }
+  uint64_t num_rows() const { return physical_rows_ - (deletions_ ? deletions_->size() : 0); }  // not deleted
+  const DeletionVector* deletions() const { return deletions_.get(); }
+
+  // Batches of `batch_size` physical rows, the last one of the rest. Rows are offsets in the fragment and come in the
+  // order of the selection.
+  Result<std::unique_ptr<FragmentRead>> read(const RowSelection& rows, uint32_t batch_size) const;
+  // The same rows as one batch.
+  Result<RecordBatch> read_all(const RowSelection& rows) const;
+  // The offsets between which the rows [begin, end) of those that are not deleted lie.
+  RowRange physical_range(RowRange live) const;
+
+ private:
+  friend class FileFragment;
+  struct Part;
+
+  ArrowSchemaPtr schema_;
+  std::vector<std::shared_ptr<const Part>> parts_;  // data files, and the columns that are in none
+  std::shared_ptr<const DeletionVector> deletions_;
+  uint64_t physical_rows_ = 0;
+  uint32_t fragment_id_ = 0;
+  FragmentReadOptions options_;
+};
+
+// A fragment of a table's version. A value, cheap to copy.
+class FileFragment {
+ public:
+  // `position` in the version's list of fragments.
+  FileFragment(Dataset dataset, size_t position)
+      : dataset_(std::move(dataset)), record_(&(*dataset_.manifest()->fragments)[position]) {}
+
+  const Dataset& dataset() const { return dataset_; }
+  const Fragment& record() const { return *record_; }
+  uint64_t id() const { return record_->id; }
+
+  Result<uint64_t> physical_rows() const;
+  Result<uint64_t> count_rows() const;  // not deleted
+  // Null when no row is deleted.
+  Result<std::shared_ptr<const DeletionVector>> deletions() const;
+
+  // `projection` is a part of the table's schema; it may be empty when row ids or addresses are wanted.
+  Result<FragmentReader> open(const Schema& projection, const FragmentReadOptions& options = {}) const;
+
+  // The fragment's record with these rows deleted too, for a transaction; nothing when no row is left. Writes the new
+  // deletion file.
+  Result<std::optional<Fragment>> delete_rows(std::span<const uint32_t> offsets) const;
+
+ private:
+  Dataset dataset_;
+  const Fragment* record_;  // in the manifest that the dataset holds
+};
+
+}  // namespace tamber
