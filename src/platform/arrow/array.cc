@@ -74,42 +74,6 @@ size_t key_at(const Array& array, size_t i) {
                      [&](auto width) -> size_t { return array.as<decltype(width)>()[i]; });
 }
 
-bool equal_row(const Array& a, size_t i, const Array& b, size_t j) {
-  if (a.is_null(i) || b.is_null(j)) return a.is_null(i) && b.is_null(j);
-  auto equal_items = [&](size_t from, size_t count, size_t other, size_t other_count) {
-    if (count != other_count) return false;
-    for (size_t k = 0; k < count; ++k)
-      if (!equal_row(*a.children[0], from + k, *b.children[0], other + k)) return false;
-    return true;
-  };
-  switch (layout_of(*a.type)) {
-    case Layout::Null: return true;
-    case Layout::Bits: return a.bits[i] == b.bits[j];
-    case Layout::Bytes32:
-    case Layout::Bytes64: return a.text(i) == b.text(j);
-    case Layout::List32:
-    case Layout::List64: {
-      auto from = offset_at(a, i), other = offset_at(b, j);
-      return equal_items(from, offset_at(a, i + 1) - from, other, offset_at(b, j + 1) - other);
-    }
-    case Layout::FixedList: {
-      size_t n = a.type->size;
-      return equal_items(i * n, n, j * n, n);
-    }
-    case Layout::Struct:
-      for (size_t k = 0; k < a.children.size(); ++k)
-        if (!equal_row(*a.children[k], i, *b.children[k], j)) return false;
-      return true;
-    case Layout::Dictionary: return equal_row(*a.dictionary, key_at(a, i), *b.dictionary, key_at(b, j));
-    case Layout::Fixed: break;
-  }
-  if (a.type->id == TypeId::Float64) return equal_floats<double>(a, i, b, j);
-  if (a.type->id == TypeId::Float32) return equal_floats<float>(a, i, b, j);
-  if (a.type->id == TypeId::Float16) return equal_floats<Float16>(a, i, b, j);
-  size_t width = *byte_width(*a.type);
-  return width == 0 || std::memcmp(a.values.data() + i * width, b.values.data() + j * width, width) == 0;
-}
-
 // What a Null or logically null row of a dictionary looks like is decided here once.
 bool logically_null(const Array& array, size_t i) {
   return array.is_null(i) || array.dictionary->is_null(key_at(array, i));
@@ -150,6 +114,42 @@ Bitmap copy_bits(const Bitmap& bits) {
 }
 
 }  // namespace
+
+bool equal_rows(const Array& a, size_t i, const Array& b, size_t j) {
+  if (a.is_null(i) || b.is_null(j)) return a.is_null(i) && b.is_null(j);
+  auto equal_items = [&](size_t from, size_t count, size_t other, size_t other_count) {
+    if (count != other_count) return false;
+    for (size_t k = 0; k < count; ++k)
+      if (!equal_rows(*a.children[0], from + k, *b.children[0], other + k)) return false;
+    return true;
+  };
+  switch (layout_of(*a.type)) {
+    case Layout::Null: return true;
+    case Layout::Bits: return a.bits[i] == b.bits[j];
+    case Layout::Bytes32:
+    case Layout::Bytes64: return a.text(i) == b.text(j);
+    case Layout::List32:
+    case Layout::List64: {
+      auto from = offset_at(a, i), other = offset_at(b, j);
+      return equal_items(from, offset_at(a, i + 1) - from, other, offset_at(b, j + 1) - other);
+    }
+    case Layout::FixedList: {
+      size_t n = a.type->size;
+      return equal_items(i * n, n, j * n, n);
+    }
+    case Layout::Struct:
+      for (size_t k = 0; k < a.children.size(); ++k)
+        if (!equal_rows(*a.children[k], i, *b.children[k], j)) return false;
+      return true;
+    case Layout::Dictionary: return equal_rows(*a.dictionary, key_at(a, i), *b.dictionary, key_at(b, j));
+    case Layout::Fixed: break;
+  }
+  if (a.type->id == TypeId::Float64) return equal_floats<double>(a, i, b, j);
+  if (a.type->id == TypeId::Float32) return equal_floats<float>(a, i, b, j);
+  if (a.type->id == TypeId::Float16) return equal_floats<Float16>(a, i, b, j);
+  size_t width = *byte_width(*a.type);
+  return width == 0 || std::memcmp(a.values.data() + i * width, b.values.data() + j * width, width) == 0;
+}
 
 std::string_view Array::text(size_t i) const {
   switch (layout_of(*type)) {
@@ -259,6 +259,24 @@ ArrayPtr with_type(const Array& array, TypePtr type) {
   return copy;
 }
 
+ArrayPtr retyped(const Array& array, const TypePtr& type) {
+  auto copy = std::make_shared<Array>(array);
+  copy->type = type;
+  for (size_t i = 0; i < copy->children.size(); ++i)
+    copy->children[i] = retyped(*copy->children[i], type->fields[i]->type);
+  if (copy->dictionary) copy->dictionary = retyped(*copy->dictionary, type->value);
+  return copy;
+}
+
+bool same_layout(const DataType& left, const DataType& right) {
+  if (left.id != right.id || left.unit != right.unit || left.size != right.size || left.precision != right.precision ||
+      left.scale != right.scale || left.timezone != right.timezone || left.fields.size() != right.fields.size())
+    return false;
+  for (size_t i = 0; i < left.fields.size(); ++i)
+    if (!same_layout(*left.fields[i]->type, *right.fields[i]->type)) return false;
+  return !left.key || (*left.key == *right.key && same_layout(*left.value, *right.value));
+}
+
 ArrayPtr make_nulls(const TypePtr& type, size_t length) {
   auto zeros = [](size_t size) {
     MutableBuffer bytes;
@@ -297,7 +315,7 @@ ArrayPtr make_nulls(const TypePtr& type, size_t length) {
 bool equal(const Array& left, const Array& right) {
   if (left.length != right.length || *left.type != *right.type) return false;
   for (size_t i = 0; i < left.length; ++i)
-    if (!equal_row(left, i, right, i)) return false;
+    if (!equal_rows(left, i, right, i)) return false;
   return true;
 }
 

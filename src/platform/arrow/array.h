@@ -84,8 +84,12 @@ ArrayPtr make_text(const std::vector<std::string>& values, TypePtr type = utf8()
 
 // The same values under other nulls; `validity` replaces, it does not combine.
 ArrayPtr with_validity(const Array& array, Bitmap validity);
-// The same values called by another type of the same layout.
+// The same values called by another type of the same layout; children keep theirs.
 ArrayPtr with_type(const Array& array, TypePtr type);
+// The same, children too: for types that differ in names, nullability and metadata of nested fields only, which is what
+// same_layout() tells.
+ArrayPtr retyped(const Array& array, const TypePtr& type);
+bool same_layout(const DataType& left, const DataType& right);
 
 // `length` nulls of any type, nested ones included; a length of 0 gives the empty array.
 ArrayPtr make_nulls(const TypePtr& type, size_t length);
@@ -93,6 +97,8 @@ ArrayPtr make_nulls(const TypePtr& type, size_t length);
 // Deep equality of rows: types equal, nulls equal whatever lies beneath, floats by value with NaN equal to itself,
 // dictionaries by what their keys mean.
 bool equal(const Array& left, const Array& right);
+// The same for one row of each; types must be equal.
+bool equal_rows(const Array& left, size_t i, const Array& right, size_t j);
 
 // Checks everything that a reader of the array relies on: buffer sizes, offsets ascending and inside, keys in range,
 // children's lengths. With `text`, also that text is UTF-8 and cut between characters. Arrays from files, the network

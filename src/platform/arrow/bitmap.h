@@ -30,9 +30,14 @@ class Bitmap {
     size_t at = offset_ + i, byte = at >> 3, shift = at & 7;
     size_t available = bits_.size() - byte;
     uint64_t low = 0;
-    std::memcpy(&low, bits_.data() + byte, available < 8 ? available : 8);
-    low >>= shift;
-    if (shift && available > 8) low |= uint64_t(bits_.data()[byte + 8]) << (64 - shift);
+    if (available > 8) [[likely]] {
+      std::memcpy(&low, bits_.data() + byte, 8);
+      low >>= shift;
+      if (shift) low |= uint64_t(bits_.data()[byte + 8]) << (64 - shift);
+    } else {
+      std::memcpy(&low, bits_.data() + byte, available);
+      low >>= shift;
+    }
     size_t left = length_ - i;
     return left < 64 ? low & ((uint64_t(1) << left) - 1) : low;
   }

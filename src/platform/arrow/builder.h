@@ -15,6 +15,18 @@ class ValidityBuilder {
     if (any_null_) bits_.append(valid);
     ++length_;
   }
+  void append(size_t count, bool valid) {
+    if (!valid && count > 0 && !any_null_) start();
+    if (any_null_) bits_.append(count, valid);
+    length_ += count;
+  }
+  // An absent bitmap of `count` rows without nulls, or the bits themselves.
+  void append(const Bitmap& validity, size_t count) {
+    if (!validity.present() || (!any_null_ && validity.all())) return append(count, true);
+    if (!any_null_) start();
+    bits_.append(validity);
+    length_ += count;
+  }
   size_t length() const { return length_; }
   Bitmap finish() && { return any_null_ ? std::move(bits_).finish() : Bitmap(); }
 

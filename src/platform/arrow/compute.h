@@ -82,8 +82,9 @@ Datum is_not_null(const Datum& value);
 
 enum class Arithmetic { Add, Subtract, Multiply, Divide, Remainder };
 
-// Both sides of one numeric type (timestamps and durations where that has a meaning). Integer overflow and integer or
-// decimal division by zero are errors; floats follow IEEE. Null when either side is.
+// Both sides of one numeric type, or moments and durations of one unit where that has a meaning. Integer overflow and
+// integer division by zero are errors; floats follow IEEE. Null when either side is. Decimals are added and subtracted
+// only; their products are computed with as floats by who needs them.
 Result<Datum> arithmetic(Arithmetic how, const Datum& left, const Datum& right);
 Result<Datum> negate(const Datum& value);
 

@@ -1,0 +1,42 @@
+// Dates and times of day in the proleptic Gregorian calendar, counted from 1970-01-01 without leap seconds.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/arrow/type.h"
+
+namespace tamber::platform {
+
+constexpr int64_t kSecondsPerDay = 86'400;
+
+struct CivilDate {
+  int64_t year;
+  int month;  // 1 to 12
+  int day;    // 1 to 31
+};
+CivilDate civil_from_days(int64_t days);
+int64_t days_from_civil(int64_t year, int month, int day);
+
+// How many of a unit make a second: 1, 1000, …
+int64_t per_second(TimeUnit unit);
+
+// Division that rounds towards negative infinity, as the parts of a moment before 1970 need it. The divisor is
+// positive.
+inline int64_t floor_divide(int64_t value, int64_t by) { return value / by - (value % by < 0); }
+inline int64_t floor_remainder(int64_t value, int64_t by) { return value - floor_divide(value, by) * by; }
+
+// "2024-01-31", "12:30:05.5", "2024-01-31T12:30:05": fractions only as long as needed, in threes.
+std::string date_text(int64_t days);
+std::string time_text(int64_t time_of_day, TimeUnit unit);
+std::string timestamp_text(int64_t value, TimeUnit unit, bool utc);
+
+// The reverse; nothing when the text is none or does not fit. A timestamp may be a date alone, have a blank or "T"
+// before the time, and end with "Z" or an offset such as "+02:00". Digits finer than the unit are cut off.
+std::optional<int64_t> parse_date(std::string_view text);
+std::optional<int64_t> parse_time(std::string_view text, TimeUnit unit);
+std::optional<int64_t> parse_timestamp(std::string_view text, TimeUnit unit);
+
+}  // namespace tamber::platform

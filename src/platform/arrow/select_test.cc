@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/arrow/builder.h"
+#include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
+
+namespace tamber::platform {
+namespace {
+
+// One column of every layout, with and without nulls, as deep as they go.
+std::vector<ArrayPtr> columns_of_all_kinds(size_t rows, std::mt19937& random) {
+  auto number = [&](auto type, auto builder_value) {
+    FixedBuilder<decltype(builder_value)> builder(type);
+    for (size_t i = 0; i < rows; ++i)
+      random() % 5 ? builder.append(static_cast<decltype(builder_value)>(random())) : builder.append_null();
+    return std::move(builder).finish();
+  };
+  std::vector<ArrayPtr> columns = {number(int8(), uint8_t()), number(float16(), uint16_t()), number(int32(), int32_t()),
+                                   number(int64(), int64_t())};
+  FixedBuilder<__int128> wide(decimal128(38, 0));
+  for (size_t i = 0; i < rows; ++i) wide.append(random());
+  columns.push_back(std::move(wide).finish());
+  BytesBuilder<int32_t> words(utf8());
+  BytesBuilder<int64_t> large(large_utf8());
+  BitmapBuilder flags;
+  for (size_t i = 0; i < rows; ++i) {
+    std::string word(random() % 7, static_cast<char>('a' + random() % 26));
+    random() % 4 ? words.append(word).value() : words.append_null();
+    large.append(word).value();
+    flags.append(random() % 2);
+  }
+  columns.push_back(std::move(words).finish());
+  columns.push_back(std::move(large).finish());
+  columns.push_back(make_boolean(std::move(flags).finish(), columns[2]->validity));
+  std::vector<int8_t> keys(rows);
+  for (auto& key : keys) key = random() % 3;
+  columns.push_back(make_dictionary(dictionary(int8(), utf8()), rows, Buffer::adopt(std::move(keys)),
+                                    make_text({"red", "green", "blue"}), columns[5]->validity));
+  columns.push_back(make_nulls(null_type(), rows));
+  FixedBuilder<float> items(float32());
+  for (size_t i = 0; i < rows * 3; ++i) items.append(static_cast<float>(random()));
+  columns.push_back(make_fixed_list(fixed_size_list(item_field(float32()), 3), rows, std::move(items).finish(),
+                                    columns[2]->validity));
+  std::vector<int32_t> ends = {0};
+  for (size_t i = 0; i < rows; ++i) ends.push_back(std::min<int32_t>(ends.back() + random() % 3, rows));
+  columns.push_back(make_list(list(item_field(utf8())), rows, Buffer::adopt(std::move(ends)), columns[5]));
+  std::vector<ArrowFieldPtr> fields;
+  for (size_t i = 0; i < columns.size(); ++i) fields.push_back(field("c" + std::to_string(i), columns[i]->type));
+  columns.push_back(make_struct(struct_type(fields), rows, columns, columns[5]->validity));
+  return columns;
+}
+
+TEST(Select, AllWaysOfChoosingRowsAgreeForEveryType) {
+  std::mt19937 random(7);
+  for (size_t rows : {0, 1, 63, 64, 65, 300}) {
+    for (const ArrayPtr& whole : columns_of_all_kinds(rows + 5, random)) {
+      SCOPED_TRACE(whole->type->display() + " × " + std::to_string(rows));
+      ArrayPtr column = whole->slice(3, rows);
+      for (unsigned odds : {1, 2, 20}) {
+        BitmapBuilder mask;
+        std::vector<uint32_t> chosen;
+        std::vector<RowOf> picked;
+        std::vector<ArrayPtr> single = {column->slice(0, 0)};
+        for (uint32_t i = 0; i < rows; ++i) {
+          bool keep = random() % odds == 0;
+          mask.append(keep);
+          if (!keep) continue;
+          chosen.push_back(i);
+          picked.push_back({i % 2, i % 2 ? i + 3 : i});
+          single.push_back(column->slice(i, 1));
+        }
+        auto taken = take(*column, chosen).value();
+        ASSERT_TRUE(check(*taken, true));
+        for (size_t i = 0; i < chosen.size(); ++i)
+          ASSERT_TRUE(equal(*taken->slice(i, 1), *column->slice(chosen[i], 1)));
+        EXPECT_TRUE(equal(*filter(*column, std::move(mask).finish()).value(), *taken));
+        EXPECT_TRUE(equal(*concat(single).value(), *taken));
+        EXPECT_TRUE(equal(*interleave({{column, whole}}, picked).value(), *taken));
+      }
+    }
+  }
+}
+
+TEST(Select, NullPositionsGiveNullRows) {
+  auto values = parse_array(utf8(), R"(["a", "b", null])").value();
+  auto taken = take(*values, *parse_array(uint64(), "[1, null, 2, 0]").value()).value();
+  EXPECT_EQ(to_json(*taken), R"(["b",null,null,"a"])");
+  EXPECT_FALSE(take(*values, *parse_array(uint64(), "[3]").value()));
+}
+
+TEST(Select, DictionariesAreMergedByValue) {
+  auto column = [](std::vector<std::string> entries, std::string_view keys) {
+    auto parsed = parse_array(int8(), keys).value();
+    return make_dictionary(dictionary(int8(), utf8()), parsed->length, parsed->values, make_text(entries),
+                           parsed->validity);
+  };
+  auto joined =
+      concat({{column({"a", "b"}, "[0, 1, null]"), column({"b", "c", "unused"}, "[0, 1]"), column({"a", "b"}, "[1]")}})
+          .value();
+  EXPECT_EQ(to_json(*joined), R"(["a","b",null,"b","c","b"])");
+  EXPECT_EQ(joined->dictionary->length, 3u);
+  std::vector<std::string> many(100), more(100);
+  for (int i = 0; i < 100; ++i) {
+    many[i] = "x" + std::to_string(i);
+    more[i] = "y" + std::to_string(i);
+  }
+  std::vector<int8_t> all(100);
+  for (int i = 0; i < 100; ++i) all[i] = i;
+  auto full = [&](const auto& entries) {
+    return make_dictionary(dictionary(int8(), utf8()), 100, Buffer::adopt(all), make_text(entries));
+  };
+  auto overflow = concat({{full(many), full(more)}});
+  ASSERT_FALSE(overflow);
+  EXPECT_TRUE(overflow.error().is(kKeyOverflow));
+}
+
+}  // namespace
+}  // namespace tamber::platform
