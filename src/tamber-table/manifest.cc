@@ -1,2 +1,3 @@
 #include "tamber-table/manifest.h"
+
 #include "tamber-table/index_metadata.h"

@@ -6,15 +6,12 @@
 
 #include "tamber-core/cache.h"
 #include "tamber-io/registry.h"
-#include "tamber-table/index_metadata.h"
-#include "tamber-table/manifest.h"
+#include "tamber-table/versions.h"
 
 namespace tamber {
 
-class CommitHandler;
 class Dataset;
 class FileFragment;
-struct ManifestLocation;
 struct Transaction;
 
 // What tables that are opened together share: object stores and what was read of them. One a connection; any thread may
@@ -36,8 +33,7 @@ using SessionPtr = std::shared_ptr<Session>;
 struct OpenOptions {
   std::optional<uint64_t> version = {};  // the latest when not given
   StoreOptions store = {};
-  std::shared_ptr<const CommitHandler> handler = nullptr;  // null: what the location asks for
-  SessionPtr session = nullptr;                            // null: one of its own
+  SessionPtr session = nullptr;  // null: one of its own
 };
 
 struct VersionInfo {
@@ -57,7 +53,6 @@ class Dataset {
   const std::string& uri() const { return place_->uri; }
   const StorePath& base() const { return place_->base; }
   const ObjectStorePtr& store() const { return place_->store; }
-  const std::shared_ptr<const CommitHandler>& handler() const { return place_->handler; }
   const SessionPtr& session() const { return place_->session; }
   const Cache& cache() const { return place_->cache; }  // of this table alone
 
@@ -86,7 +81,6 @@ class Dataset {
     std::string uri;
     StorePath base;
     ObjectStorePtr store;
-    std::shared_ptr<const CommitHandler> handler;
     SessionPtr session;
     Cache cache;
   };

@@ -1,0 +1,100 @@
+#include "tamber-table/manifest_file.h"
+
+#include <fmt/format.h>
+
+#include "tamber-core/protobuf.h"
+#include "tamber-io/messages.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kMagic = "TMBR";
+constexpr uint64_t kFooterSize = 16;
+constexpr uint64_t kFirstRead = 65536;
+
+template <class T>
+T number_at(const Buffer& bytes, uint64_t offset) {
+  T value;
+  std::memcpy(&value, bytes.data() + offset, sizeof value);
+  return value;
+}
+
+void append_message(MutableBuffer& bytes, const google::protobuf::MessageLite& message) {
+  size_t start = bytes.size();
+  bytes.append_value(uint32_t(0));
+  encode(message, bytes);
+  uint32_t length = static_cast<uint32_t>(bytes.size() - start - sizeof length);
+  std::memcpy(bytes.data() + start, &length, sizeof length);
+}
+
+Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section) {
+  std::vector<IndexMetadata> indices;
+  for (auto& index : section.indices()) indices.push_back(TRY(from_message(index)));
+  return indices;
+}
+
+}  // namespace
+
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
+  auto reader = TRY(store.open(path, size));
+  uint64_t end = reader->size();
+  uint64_t begin = end > kFirstRead ? end - kFirstRead : 0;
+  Buffer tail = TRY(reader->read({begin, end}));
+  if (tail.size() < kFooterSize) return fail(kIo, "Invalid format: file size is smaller than 16 bytes");
+  if (!tail.text().ends_with(kMagic)) return fail(kIo, "Invalid format: magic number does not match");
+
+  uint64_t position = number_at<uint64_t>(tail, tail.size() - kFooterSize);
+  if (position > end - kFooterSize || end - kFooterSize - position < sizeof(uint32_t))
+    return fail(kIo, "Invalid format: the manifest lies outside the file");
+  if (position < begin) {
+    // What is missing in front, put together with what is there.
+    MutableBuffer whole(end - position);
+    TRY(reader->read_into(position, {whole.data(), begin - position}));
+    std::memcpy(whole.data() + (begin - position), tail.data(), tail.size());
+    tail = std::move(whole).freeze();
+    begin = position;
+  }
+  uint64_t length = end - kFooterSize - position - sizeof(uint32_t);
+  uint32_t recorded = number_at<uint32_t>(tail, position - begin);
+  if (recorded != length)
+    return fail(kIo,
+                fmt::format("Invalid format: manifest length does not match. Expected {}, got {}", recorded, length));
+
+  auto message = TRY(decode<table::Manifest>(tail.slice(position - begin + sizeof(uint32_t), length).bytes()));
+  ManifestFile file{TRY(from_message(message)), std::nullopt};
+  if (!file.manifest.index_section)
+    file.indices.emplace();
+  else if (*file.manifest.index_section >= begin && *file.manifest.index_section < position)
+    file.indices = TRY(indices_of(TRY(read_message<table::IndexSection>(
+        tail.slice(*file.manifest.index_section - begin, position - *file.manifest.index_section).bytes()))));
+  return file;
+}
+
+Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,
+                                                const Manifest& manifest) {
+  if (!manifest.index_section) return {};
+  auto reader = TRY(store.open(path));
+  return indices_of(TRY(read_message<table::IndexSection>(*reader, *manifest.index_section)));
+}
+
+Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices) {
+  MutableBuffer bytes;
+  manifest.index_section.reset();
+  if (!indices.empty()) {
+    table::IndexSection section;
+    for (auto& index : indices) *section.add_indices() = to_message(index);
+    manifest.index_section = bytes.size();
+    append_message(bytes, section);
+  }
+  uint64_t position = bytes.size();
+  append_message(bytes, to_message(manifest));
+  if (bytes.size() - position > std::numeric_limits<uint32_t>::max())
+    return fail(kInternalError, "a manifest of more than 4 GiB");
+  bytes.append_value(position);
+  bytes.append_value(uint16_t(0));
+  bytes.append_value(uint16_t(1));
+  bytes.append(kMagic);
+  return std::move(bytes).freeze();
+}
+
+}  // namespace tamber

@@ -1,0 +1,24 @@
+// The file that holds one version: its indexes, its manifest, and a footer that says where the manifest begins.
+#pragma once
+
+#include "tamber-io/object_store.h"
+#include "tamber-table/index_metadata.h"
+#include "tamber-table/manifest.h"
+
+namespace tamber {
+
+struct ManifestFile {
+  Manifest manifest;
+  // When they came along with the manifest's bytes; read_indices() gets them otherwise.
+  std::optional<std::vector<IndexMetadata>> indices;
+};
+
+// `size`, when it is known, may save a request. Usually one read.
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {});
+Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,
+                                                const Manifest& manifest);
+
+// The whole file. Sets the manifest's index_section.
+Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices);
+
+}  // namespace tamber

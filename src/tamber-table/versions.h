@@ -1,0 +1,55 @@
+// The folder _versions: a version exists exactly when its manifest is there under its final name.
+//
+// Whatever else lies there, files on their way and detached versions included, is passed over.
+#pragma once
+
+#include "tamber-table/manifest_file.h"
+
+namespace tamber {
+
+// How manifests are named. A table keeps the scheme that it began with.
+enum class NamingScheme : uint8_t {
+  V1,  // "5.manifest"
+  V2,  // "18446744073709551610.manifest": counted down from 2^64 - 1, so that the newest one is listed first
+};
+
+// Versions from 2^63 on stand outside the row: nothing follows them, and only who knows their number finds them.
+constexpr bool is_detached(uint64_t version) { return version >> 63; }
+
+struct ManifestLocation {
+  uint64_t version = 0;
+  StorePath path = {};
+  std::optional<uint64_t> size = {};
+  NamingScheme scheme = NamingScheme::V2;
+  std::string etag = {};  // empty: not known
+
+  // Names this very version in caches, also after the table was dropped and another one made in its place; empty when
+  // nothing can tell them apart.
+  std::string cache_key() const { return etag.empty() ? "" : std::to_string(version) + '/' + etag; }
+};
+
+StorePath manifest_path(const StorePath& base, uint64_t version, NamingScheme scheme);
+
+struct ManifestName {
+  uint64_t version;
+  NamingScheme scheme;
+  bool operator==(const ManifestName&) const = default;
+};
+// What a file's name says; nothing when it is not a version's final name.
+std::optional<ManifestName> parse_manifest_name(std::string_view name);
+
+// kNotFound without any version.
+Result<ManifestLocation> find_latest_version(const ObjectStore& store, const StorePath& base);
+// kNotFound when it is not there.
+Result<ManifestLocation> find_version(const ObjectStore& store, const StorePath& base, uint64_t version);
+// Ascending, from `first` on.
+Result<std::vector<ManifestLocation>> list_versions(const ObjectStore& store, const StorePath& base,
+                                                    uint64_t first = 0);
+
+// Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
+// version exists already.
+Result<std::optional<ManifestLocation>> publish_version(const ObjectStore& store, const StorePath& base,
+                                                        Manifest& manifest, const std::vector<IndexMetadata>& indices,
+                                                        NamingScheme scheme);
+
+}  // namespace tamber

@@ -1,0 +1,21 @@
+// Old versions that leave by themselves, as a table's settings ask for it.
+#pragma once
+
+#include <chrono>
+
+#include "tamber-table/manifest.h"
+
+namespace tamber {
+
+// A setting's keys: every how many versions to clean up, and how old versions must be to go.
+inline constexpr std::string_view kCleanupInterval = "tamber.auto_cleanup.interval";
+inline constexpr std::string_view kCleanupOlderThan = "tamber.auto_cleanup.older_than";
+
+// The age from which versions go when this one, just published, is the one that cleans up; else nothing. kCleanup for
+// settings that can't be read.
+Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& published);
+
+// "14days", "1h 30min", "90s". Longer ones than the type can hold become the longest.
+Result<std::chrono::nanoseconds> parse_duration(std::string_view text);
+
+}  // namespace tamber
