@@ -66,11 +66,15 @@ class FileScheduler {
 
  private:
   friend class ScanScheduler;
-  FileScheduler(ReaderPtr reader, std::shared_ptr<ReadQueue> queue, uint64_t base_priority)
-      : reader_(std::move(reader)), queue_(std::move(queue)), base_priority_(base_priority) {}
+  FileScheduler(ReaderPtr reader, std::shared_ptr<ReadQueue> queue, uint64_t block_size, uint64_t base_priority)
+      : reader_(std::move(reader)), queue_(std::move(queue)), block_size_(block_size), base_priority_(base_priority) {}
+
+  Result<std::shared_ptr<ReadRequest>> prepare(std::span<const ByteRange> ranges) const;
+  PendingRead submit(std::shared_ptr<ReadRequest> request, uint64_t priority) const;
 
   ReaderPtr reader_;
   std::shared_ptr<ReadQueue> queue_;
+  uint64_t block_size_;
   uint64_t base_priority_;
 };
 

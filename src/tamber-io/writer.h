@@ -28,7 +28,6 @@ class ObjectWriter {
   ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, bool constant_parts = false);
   ObjectWriter(ObjectWriter&&) noexcept = default;
   ObjectWriter& operator=(ObjectWriter&&) = delete;
-  ~ObjectWriter();
 
   const StorePath& path() const { return path_; }
   // Where in the object the next byte will lie.
@@ -50,7 +49,7 @@ class ObjectWriter {
  private:
   Result<> send_part();
   Result<> collect(size_t leave_in_flight);
-  Result<> fail_with(Error error);
+  std::unexpected<Error> keep(Error error);
 
   std::shared_ptr<StoreClient> client_;
   StorePath path_;

@@ -17,8 +17,8 @@
 
 namespace tamber::platform {
 
-// The subject is the object's path, but for kStoreError, whose subject is the store's name: its message names the path.
-inline constexpr ErrorKind kStoreError{"StoreError", "Generic {subject} error: {message}", ErrorDomain::Store};
+// The subject names the object.
+inline constexpr ErrorKind kStoreError{"StoreError", "Object {subject}: {message}", ErrorDomain::Store};
 inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
                                            ErrorDomain::Store};
 inline constexpr ErrorKind kObjectExists{"ObjectExists", "Object {subject} already exists: {message}",
@@ -30,7 +30,7 @@ inline constexpr ErrorKind kPermissionDenied{"PermissionDenied", "Access to obje
 inline constexpr ErrorKind kUnauthenticated{
     "Unauthenticated", "Credentials for object {subject} are missing or invalid: {message}", ErrorDomain::Store};
 inline constexpr ErrorKind kInvalidPath{"InvalidPath", "Invalid path '{subject}': {message}", ErrorDomain::Store};
-inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Operation not supported by this store: {message}",
+inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Object {subject}: this store cannot do that: {message}",
                                         ErrorDomain::Store};
 
 // Bytes [begin, end) of an object.

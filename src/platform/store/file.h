@@ -10,6 +10,10 @@
 
 namespace tamber::platform {
 
+// A system call that failed on a file, as an error: what was tried, and `code`, its errno.
+Error file_error(const StorePath& path, std::string_view tried, int code,
+                 std::source_location where = std::source_location::current());
+
 // An open file descriptor; closed by its owner's end.
 class Descriptor {
  public:

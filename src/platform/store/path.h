@@ -15,7 +15,7 @@ class StorePath {
  public:
   StorePath() = default;
 
-  // Text that is a path already. Anything else is refused, one "/" at the end excepted.
+  // Text that is a path already; a single "/" at either end is dropped. Anything else is refused.
   static Result<StorePath> parse(std::string_view text);
 
   // One part more. The name stays one part whatever it holds: "/", "." and ".." are escaped, so nothing that comes from

@@ -1,0 +1,83 @@
+#include "platform/store/file.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/base/environment.h"
+#include "platform/store/client.h"
+
+namespace tamber::platform {
+
+Error file_error(const StorePath& path, std::string_view tried, int code, std::source_location where) {
+  const char* description = strerrordesc_np(code);
+  std::string message = std::string(tried) + ": " + (description ? description : "unknown error");
+  const ErrorKind& kind = code == ENOENT || code == ENOTDIR                  ? kObjectNotFound
+                          : code == EEXIST                                   ? kObjectExists
+                          : code == EACCES || code == EPERM || code == EROFS ? kPermissionDenied
+                                                                             : kStoreError;
+  return Error(kind, file_name(path), std::move(message), where);
+}
+
+Descriptor::~Descriptor() {
+  if (fd_ >= 0) ::close(fd_);
+}
+
+Result<ReadableFile> ReadableFile::open(const StorePath& path) {
+  Descriptor file(::open(file_name(path).c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) return std::unexpected(file_error(path, "opening", errno));
+  struct stat info;
+  if (::fstat(file.get(), &info) != 0) return std::unexpected(file_error(path, "reading the size", errno));
+  if (S_ISDIR(info.st_mode)) return std::unexpected(file_error(path, "opening", EISDIR));
+  return ReadableFile(path, std::move(file), static_cast<uint64_t>(info.st_size));
+}
+
+Result<> ReadableFile::read(uint64_t offset, std::span<uint8_t> into) const {
+  size_t done = 0;
+  while (done < into.size()) {
+    ssize_t count = ::pread(file_.get(), into.data() + done, into.size() - done, static_cast<off_t>(offset + done));
+    if (count > 0) {
+      done += static_cast<size_t>(count);
+    } else if (count == 0) {
+      return fail(kStoreError, file_name(path_),
+                  "failed to fill whole buffer. Expected " + std::to_string(into.size()) + " bytes, got " +
+                      std::to_string(done));
+    } else if (errno != EINTR) {
+      return std::unexpected(file_error(path_, "reading", errno));
+    }
+  }
+  return {};
+}
+
+size_t ReadableFile::read_cached(uint64_t offset, std::span<uint8_t> into) const {
+  size_t done = 0;
+  while (done < into.size()) {
+    iovec rest{into.data() + done, into.size() - done};
+    ssize_t count = ::preadv2(file_.get(), &rest, 1, static_cast<off_t>(offset + done), RWF_NOWAIT);
+    if (count <= 0) break;
+    done += static_cast<size_t>(count);
+  }
+  return done;
+}
+
+Result<TemporaryDirectory> TemporaryDirectory::create() {
+  auto place = environment("TMPDIR");
+  std::string name = std::string(place && !place->empty() ? *place : "/tmp") + "/.tmpXXXXXX";
+  if (!::mkdtemp(name.data()))
+    return fail(kSystem, name, std::string("creating a temporary directory: ") + strerrordesc_np(errno));
+  return TemporaryDirectory(TRY(path_of_file(name)));
+}
+
+TemporaryDirectory::~TemporaryDirectory() {
+  if (path_.is_root()) return;
+  std::error_code ignored;
+  std::filesystem::remove_all(file_name(path_), ignored);
+}
+
+}  // namespace tamber::platform

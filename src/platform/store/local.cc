@@ -1,0 +1,292 @@
+// The local file system as a store.
+//
+// A file gets its name only when it is whole: it is written as ".tmp…" in the directory where it will lie, synced, and
+// renamed. So a crash at any moment leaves the old object or the new one, and at most a file that cleanup recognises.
+#include <dirent.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/base/random.h"
+#include "platform/store/client.h"
+#include "platform/store/file.h"
+
+namespace tamber::platform {
+namespace {
+
+constexpr std::string_view kTemporary = ".tmp";
+
+// A name for what is still being made. It keeps the end of the final one, because cleanup goes by extensions.
+StorePath temporary_name(const StorePath& path) {
+  constexpr size_t kMostKept = 200;  // of the 255 bytes that a name may have
+  auto name = path.name();
+  if (name.size() > kMostKept) name.remove_prefix(name.size() - kMostKept);
+  return path.parent().child(std::string(kTemporary) + make_uuid_text() + "-" + std::string(name));
+}
+
+ObjectInfo info_of(const StorePath& path, const struct stat& info) {
+  auto size = static_cast<uint64_t>(info.st_size);
+  auto modified = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
+  auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(modified).count();
+  char etag[64];
+  snprintf(etag, sizeof etag, "0-%llx-%llx", static_cast<unsigned long long>(std::max<long long>(microseconds, 0)),
+           static_cast<unsigned long long>(size));
+  return {path, size, std::chrono::system_clock::time_point(modified), etag};
+}
+
+Result<> sync_directory(const StorePath& path) {
+  Descriptor directory(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!directory) return std::unexpected(file_error(path, "opening the directory to sync it", errno));
+  // Some file systems have nothing to sync in a directory and say so.
+  if (::fsync(directory.get()) != 0 && errno != EINVAL)
+    return std::unexpected(file_error(path, "syncing the directory", errno));
+  return {};
+}
+
+Result<> make_directories(const StorePath& path, bool durable) {
+  auto name = file_name(path);
+  int made = ::mkdir(name.c_str(), 0777);
+  if (made != 0 && errno == ENOENT && !path.is_root()) {
+    TRY(make_directories(path.parent(), durable));
+    made = ::mkdir(name.c_str(), 0777);
+  }
+  if (made != 0 && errno != EEXIST) return std::unexpected(file_error(path, "creating the directory", errno));
+  return made == 0 && durable ? sync_directory(path.parent()) : Result<>();
+}
+
+// Runs a system call that creates an entry at `path`, and again when the directory had to be made first. Returns 0 or
+// the call's errno.
+template <class Call>
+Result<int> creating(const StorePath& path, bool durable, Call call) {
+  if (call() >= 0) return 0;
+  if (errno != ENOENT) return errno;
+  TRY(make_directories(path.parent(), durable));
+  return call() >= 0 ? 0 : errno;
+}
+
+int rename_new(const char* from, const char* to) {
+  if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+  // The file system doesn't know the flag; a hard link never replaces either.
+  if (::link(from, to) != 0) return -1;
+  ::unlink(from);
+  return 0;
+}
+
+Result<> move_file(const StorePath& from, const StorePath& to, IfExists if_exists, bool durable) {
+  auto source = file_name(from), target = file_name(to);
+  int code = TRY(creating(to, durable, [&] {
+    return if_exists == IfExists::Replace ? ::rename(source.c_str(), target.c_str())
+                                          : rename_new(source.c_str(), target.c_str());
+  }));
+  if (code == ENOENT) return std::unexpected(file_error(from, "renaming", code));
+  if (code != 0) return std::unexpected(file_error(to, "renaming to this name", code));
+  return durable ? sync_directory(to.parent()) : Result<>();
+}
+
+// A file in the making.
+class NewFile final : public Upload {
+ public:
+  static Result<std::unique_ptr<NewFile>> create(const StorePath& path, bool durable) {
+    if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    auto temporary = temporary_name(path);
+    int fd = -1;
+    int code = TRY(creating(path, durable, [&] {
+      return fd = ::open(file_name(temporary).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    }));
+    if (code != 0) return std::unexpected(file_error(path, "creating", code));
+    return std::unique_ptr<NewFile>(new NewFile(path, std::move(temporary), Descriptor(fd), durable));
+  }
+
+  ~NewFile() override {
+    if (!published_) ::unlink(file_name(temporary_).c_str());
+  }
+
+  Result<> write(uint64_t offset, std::span<const uint8_t> bytes) {
+    size_t done = 0;
+    while (done < bytes.size()) {
+      ssize_t count =
+          ::pwrite(file_.get(), bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
+      if (count < 0 && errno != EINTR) return std::unexpected(file_error(path_, "writing", errno));
+      if (count > 0) done += static_cast<size_t>(count);
+    }
+    return {};
+  }
+
+  Result<> put_part(size_t, uint64_t offset, const Buffer& bytes) override {
+    TRY(write(offset, bytes.bytes()));
+    // The device starts now, so that there is little left to wait for at the end. What fails here fails there as well.
+    if (durable_)
+      ::sync_file_range(file_.get(), static_cast<off_t>(offset), static_cast<off_t>(bytes.size()),
+                        SYNC_FILE_RANGE_WRITE);
+    return {};
+  }
+
+  Result<std::string> finish() override { return publish(IfExists::Replace); }
+
+  Result<std::string> publish(IfExists if_exists) {
+    if (durable_ && ::fsync(file_.get()) != 0) return std::unexpected(file_error(path_, "syncing", errno));
+    struct stat info;
+    if (::fstat(file_.get(), &info) != 0) return std::unexpected(file_error(path_, "reading the size", errno));
+    TRY(move_file(temporary_, path_, if_exists, durable_));
+    published_ = true;
+    return info_of(path_, info).etag;
+  }
+
+ private:
+  NewFile(StorePath path, StorePath temporary, Descriptor file, bool durable)
+      : path_(std::move(path)), temporary_(std::move(temporary)), file_(std::move(file)), durable_(durable) {}
+
+  StorePath path_;
+  StorePath temporary_;
+  Descriptor file_;
+  bool durable_;
+  bool published_ = false;
+};
+
+// Calls use(name, type) for each entry, type being DT_DIR, DT_REG or DT_LNK, until it returns false. A directory that
+// does not exist has none.
+template <class Use>
+Result<> each_entry(const StorePath& path, Use use) {
+  std::unique_ptr<DIR, int (*)(DIR*)> directory(::opendir(file_name(path).c_str()), ::closedir);
+  if (!directory) {
+    if (errno == ENOENT || errno == ENOTDIR) return {};
+    return std::unexpected(file_error(path, "listing", errno));
+  }
+  while (true) {
+    errno = 0;
+    dirent* entry = ::readdir(directory.get());
+    if (!entry) break;
+    std::string_view name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    unsigned char type = entry->d_type;
+    if (type == DT_UNKNOWN) {
+      struct stat info;
+      if (::fstatat(::dirfd(directory.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) continue;
+      type = IFTODT(info.st_mode);
+    }
+    if (type != DT_DIR && type != DT_REG && type != DT_LNK) continue;
+    if (!use(name, type)) return {};
+  }
+  if (errno != 0) return std::unexpected(file_error(path, "listing", errno));
+  return {};
+}
+
+class LocalStore final : public StoreClient {
+ public:
+  explicit LocalStore(bool durable) : durable_(durable) {}
+
+  Result<ObjectInfo> head(const StorePath& path) override {
+    struct stat info;
+    if (::stat(file_name(path).c_str(), &info) != 0) return std::unexpected(file_error(path, "looking it up", errno));
+    if (!S_ISREG(info.st_mode)) return fail(kObjectNotFound, file_name(path), "not a regular file");
+    return info_of(path, info);
+  }
+
+  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
+    auto file = TRY(ReadableFile::open(path));
+    uint64_t begin = range ? std::min(range->begin, file.size()) : 0;
+    uint64_t end = range ? std::clamp(range->end, begin, file.size()) : file.size();
+    MutableBuffer bytes(end - begin, begin);
+    TRY(file.read(begin, {bytes.data(), bytes.size()}));
+    return std::move(bytes).freeze();
+  }
+
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    auto file = TRY(NewFile::create(path, durable_));
+    TRY(file->write(0, bytes.bytes()));
+    return file->publish(if_exists);
+  }
+
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
+    return TRY(NewFile::create(path, durable_));
+  }
+
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    auto source = TRY(ReadableFile::open(from));
+    auto target = TRY(NewFile::create(to, durable_));
+    MutableBuffer block(std::min<uint64_t>(source.size(), 1 << 20));
+    for (uint64_t at = 0; at < source.size(); at += block.size()) {
+      std::span<uint8_t> part(block.data(), std::min<uint64_t>(block.size(), source.size() - at));
+      TRY(source.read(at, part));
+      TRY(target->write(at, part));
+    }
+    TRY(target->publish(if_exists));
+    return {};
+  }
+
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return move_file(from, to, if_exists, durable_);
+  }
+
+  Result<> remove(const StorePath& path) override {
+    if (::unlink(file_name(path).c_str()) != 0) return std::unexpected(file_error(path, "removing", errno));
+    return {};
+  }
+
+  Result<> remove_directory(const StorePath& path) override {
+    if (path.is_root()) return fail(kInvalidPath, "", "the root of the file system is not removed");
+    // First out of sight at once, so that a crash never leaves half a directory under its name.
+    auto doomed = temporary_name(path);
+    if (::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0) {
+      if (durable_) TRY(sync_directory(path.parent()));
+    } else if (errno == ENOENT || errno == ENOTDIR) {
+      return std::unexpected(file_error(path, "removing", errno));
+    } else {
+      doomed = path;  // a mount point, for example
+    }
+    std::error_code error;
+    std::filesystem::remove_all(file_name(doomed), error);
+    if (error) return std::unexpected(file_error(path, "removing", error.value()));
+    return {};
+  }
+
+  Result<> list(const StorePath& directory, const Visit& visit) override {
+    std::vector<StorePath> directories{directory};
+    bool more = true;
+    while (more && !directories.empty()) {
+      auto here = std::move(directories.back());
+      directories.pop_back();
+      TRY(each_entry(here, [&](std::string_view name, unsigned char type) {
+        auto path = here.child(name);
+        // Links to directories are not followed: cleanup removes what it finds here.
+        if (type == DT_DIR) {
+          directories.push_back(std::move(path));
+        } else if (auto info = head(path)) {  // or it went meanwhile
+          more = visit(*info);
+        }
+        return more;
+      }));
+    }
+    return {};
+  }
+
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    DirectoryNames names;
+    TRY(each_entry(directory, [&](std::string_view name, unsigned char type) {
+      if (name.starts_with(kTemporary)) return true;
+      struct stat info;
+      if (type == DT_LNK) {
+        if (::stat(file_name(directory.child(name)).c_str(), &info) != 0) return true;
+        type = IFTODT(info.st_mode);
+      }
+      if (type == DT_DIR) names.directories.emplace_back(name);
+      if (type == DT_REG) names.objects.emplace_back(name);
+      return true;
+    }));
+    return names;
+  }
+
+ private:
+  const bool durable_;
+};
+
+}  // namespace
+
+std::shared_ptr<StoreClient> make_local_store(bool durable) { return std::make_shared<LocalStore>(durable); }
+
+}  // namespace tamber::platform

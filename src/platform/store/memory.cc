@@ -1,0 +1,149 @@
+// Objects in memory.
+#include <map>
+#include <mutex>
+
+#include "platform/store/client.h"
+
+namespace tamber::platform {
+namespace {
+
+class MemoryStore final : public StoreClient {
+ public:
+  Result<ObjectInfo> head(const StorePath& path) override { return info_of(path, TRY(find(path))); }
+
+  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
+    auto bytes = TRY(find(path)).bytes;
+    if (!range) return bytes;
+    uint64_t begin = std::min<uint64_t>(range->begin, bytes.size());
+    return bytes.slice(begin, std::clamp<uint64_t>(range->end, begin, bytes.size()) - begin);
+  }
+
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    return insert(path, bytes.aligned_to(64), if_exists);
+  }
+
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
+    return std::make_unique<Parts>(*this, path);
+  }
+
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    TRY(insert(to, TRY(find(from)).bytes, if_exists));
+    return {};
+  }
+
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    std::lock_guard lock(mutex_);
+    auto source = objects_.find(from);
+    if (source == objects_.end()) return missing(from);
+    if (from == to) return if_exists == IfExists::Fail ? taken(to) : Result<>();
+    if (if_exists == IfExists::Fail && objects_.contains(to)) return taken(to);
+    auto object = std::move(source->second);
+    objects_.erase(source);
+    objects_.insert_or_assign(to, std::move(object));
+    return {};
+  }
+
+  Result<> remove(const StorePath& path) override {
+    std::lock_guard lock(mutex_);
+    if (objects_.erase(path) == 0) return missing(path);
+    return {};
+  }
+
+  Result<> remove_directory(const StorePath& path) override {
+    if (path.is_root()) return fail(kInvalidPath, "", "the root of a store is not removed");
+    std::lock_guard lock(mutex_);
+    std::erase_if(objects_, [&](const auto& entry) { return entry.first.is_below(path); });
+    return {};
+  }
+
+  Result<> list(const StorePath& directory, const Visit& visit) override {
+    std::vector<ObjectInfo> found;  // visited without the lock, since the visitor may come back
+    {
+      std::lock_guard lock(mutex_);
+      for (const auto& [path, object] : objects_)
+        if (path.is_below(directory)) found.push_back(info_of(path, object));
+    }
+    for (const auto& info : found)
+      if (!visit(info)) break;
+    return {};
+  }
+
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    DirectoryNames names;
+    std::lock_guard lock(mutex_);
+    for (const auto& entry : objects_) {
+      if (!entry.first.is_below(directory)) continue;
+      std::string_view below = entry.first.text();
+      below.remove_prefix(directory.is_root() ? 0 : directory.text().size() + 1);
+      auto slash = below.find('/');
+      auto name = below.substr(0, slash);
+      if (slash == below.npos)
+        names.objects.emplace_back(name);
+      else if (names.directories.empty() || names.directories.back() != name)
+        names.directories.emplace_back(name);
+    }
+    return names;
+  }
+
+ private:
+  struct Object {
+    Buffer bytes;
+    std::chrono::system_clock::time_point modified;
+    uint64_t number;
+  };
+
+  class Parts final : public Upload {
+   public:
+    Parts(MemoryStore& store, StorePath path) : store_(store), path_(std::move(path)) {}
+
+    Result<> put_part(size_t, uint64_t offset, const Buffer& bytes) override {
+      std::lock_guard lock(mutex_);
+      if (whole_.size() < offset + bytes.size()) whole_.resize(offset + bytes.size());
+      if (!bytes.empty()) std::memcpy(whole_.data() + offset, bytes.data(), bytes.size());
+      return {};
+    }
+    Result<std::string> finish() override { return store_.put(path_, std::move(whole_).freeze(), IfExists::Replace); }
+
+   private:
+    MemoryStore& store_;
+    StorePath path_;
+    std::mutex mutex_;
+    MutableBuffer whole_;
+  };
+
+  static std::unexpected<Error> missing(const StorePath& path) {
+    return fail(kObjectNotFound, path.text(), "no such object in memory");
+  }
+  static std::unexpected<Error> taken(const StorePath& path) {
+    return fail(kObjectExists, path.text(), "it would have been replaced");
+  }
+  static ObjectInfo info_of(const StorePath& path, const Object& object) {
+    return {path, object.bytes.size(), object.modified, std::to_string(object.number)};
+  }
+
+  Result<Object> find(const StorePath& path) {
+    std::lock_guard lock(mutex_);
+    auto found = objects_.find(path);
+    if (found == objects_.end()) return missing(path);
+    return found->second;
+  }
+
+  Result<std::string> insert(const StorePath& path, Buffer bytes, IfExists if_exists) {
+    std::lock_guard lock(mutex_);
+    if (if_exists == IfExists::Fail && objects_.contains(path)) return taken(path);
+    uint64_t number = next_number_++;
+    objects_.insert_or_assign(path, Object{std::move(bytes), std::chrono::system_clock::now(), number});
+    return std::to_string(number);
+  }
+
+  std::mutex mutex_;
+  std::map<StorePath, Object> objects_;
+  uint64_t next_number_ = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<StoreClient> make_memory_store() { return std::make_shared<MemoryStore>(); }
+
+}  // namespace tamber::platform

@@ -1,0 +1,297 @@
+#include <errno.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/store/client.h"
+#include "platform/store/file.h"
+
+// The store's system calls pass through here, so that tests see their order and can make them fail.
+namespace {
+
+std::vector<std::string>* calls = nullptr;
+int fsync_failure = 0;
+
+std::string name_of(int fd) { return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fd)).filename(); }
+
+void note(std::string call) {
+  if (calls) calls->push_back(std::move(call));
+}
+
+}  // namespace
+
+extern "C" int fsync(int fd) {
+  if (calls) note("sync " + name_of(fd));
+  if (fsync_failure) {
+    errno = fsync_failure;
+    return -1;
+  }
+  return static_cast<int>(::syscall(SYS_fsync, fd));
+}
+
+extern "C" int renameat2(int from_directory, const char* from, int to_directory, const char* to, unsigned flags) {
+  note("rename to " + std::filesystem::path(to).filename().string());
+  return static_cast<int>(::syscall(SYS_renameat2, from_directory, from, to_directory, to, flags));
+}
+
+extern "C" int rename(const char* from, const char* to) { return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
+
+namespace tamber::platform {
+namespace {
+
+Buffer bytes(std::string_view text) { return Buffer::copy_of(text); }
+
+std::string text_of(StoreClient& store, const StorePath& path) {
+  auto found = store.get(path);
+  return found ? std::string(found->text()) : found.error().kind().name.data();
+}
+
+std::vector<std::string> all_below(StoreClient& store, const StorePath& directory) {
+  std::vector<std::string> found;
+  auto listed = store.list(directory, [&](const ObjectInfo& object) {
+    found.push_back(object.path.text().substr(directory.text().size() + 1));
+    return true;
+  });
+  EXPECT_TRUE(listed);
+  std::ranges::sort(found);
+  return found;
+}
+
+using Names = std::vector<std::string>;
+
+// What holds for every store.
+class Store : public testing::TestWithParam<bool> {
+ protected:
+  TemporaryDirectory directory = *TemporaryDirectory::create();
+  std::shared_ptr<StoreClient> store = GetParam() ? make_local_store() : make_memory_store();
+  StorePath base = directory.path().child("base");
+};
+
+TEST_P(Store, KeepsObjects) {
+  auto path = base.child("new").child("a b%20#.bin");
+  EXPECT_TRUE(store->head(path).error().is(kObjectNotFound));
+  auto etag = store->put(path, bytes("0123456789"));
+  ASSERT_TRUE(etag) << etag.error().display();
+  auto info = store->head(path);
+  EXPECT_EQ(info->size, 10u);
+  EXPECT_EQ(info->etag, *etag);
+  EXPECT_LT(std::chrono::system_clock::now() - info->modified, std::chrono::minutes(1));
+  EXPECT_EQ(text_of(*store, path), "0123456789");
+  EXPECT_EQ(store->get(path, ByteRange{3, 5})->text(), "34");
+  EXPECT_EQ(store->get(path, ByteRange{8, 50})->text(), "89");
+  EXPECT_EQ(store->get(path, ByteRange{20, 50})->text(), "");
+
+  EXPECT_TRUE(store->put(path, bytes("other")));
+  EXPECT_NE(store->head(path)->etag, *etag);
+  EXPECT_TRUE(store->remove(path));
+  EXPECT_TRUE(store->remove(path).error().is(kObjectNotFound));
+  EXPECT_TRUE(store->get(path).error().is(kObjectNotFound));
+  EXPECT_TRUE(store->put(StorePath(), bytes("x")).error().is(kInvalidPath));
+}
+
+TEST_P(Store, NeverReplacesWhereAskedNotTo) {
+  auto a = base.child("a"), b = base.child("b"), c = base.child("c");
+  ASSERT_TRUE(store->put(a, bytes("a"), IfExists::Fail));
+  ASSERT_TRUE(store->put(b, bytes("b"), IfExists::Fail));
+  EXPECT_TRUE(store->put(a, bytes("x"), IfExists::Fail).error().is(kObjectExists));
+  EXPECT_TRUE(store->copy(b, a, IfExists::Fail).error().is(kObjectExists));
+  EXPECT_TRUE(store->rename(b, a, IfExists::Fail).error().is(kObjectExists));
+  EXPECT_EQ(text_of(*store, a) + text_of(*store, b), "ab");
+  EXPECT_EQ(all_below(*store, base), (Names{"a", "b"}));
+
+  EXPECT_TRUE(store->copy(b, c, IfExists::Fail));
+  EXPECT_TRUE(store->rename(b, a));
+  EXPECT_TRUE(store->rename(a, base.child("deep").child("d"), IfExists::Fail));
+  EXPECT_TRUE(store->rename(a, c).error().is(kObjectNotFound));
+  EXPECT_EQ(all_below(*store, base), (Names{"c", "deep/d"}));
+}
+
+TEST_P(Store, OneOfManyCreatorsWins) {
+  auto path = base.child("contested");
+  std::atomic<int> winners = 0, winner = -1;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+      threads.emplace_back([&, i] {
+        auto mine = bytes(std::string(100'000, static_cast<char>('a' + i)));
+        if (store->put(path, mine, IfExists::Fail)) ++winners, winner = i;
+      });
+  }
+  EXPECT_EQ(winners, 1);
+  EXPECT_EQ(text_of(*store, path), std::string(100'000, static_cast<char>('a' + winner)));
+  EXPECT_EQ(all_below(*store, base), Names{"contested"});
+}
+
+TEST_P(Store, UploadsShowWhenTheyAreFinished) {
+  auto path = base.child("parts");
+  {
+    auto upload = *store->start_upload(path);
+    EXPECT_TRUE(upload->put_part(1, 3, bytes("def")));
+    EXPECT_TRUE(upload->put_part(0, 0, bytes("xxx")));
+    EXPECT_TRUE(upload->put_part(0, 0, bytes("abc")));
+    EXPECT_TRUE(store->head(path).error().is(kObjectNotFound));
+    EXPECT_EQ(store->list_directory(base)->objects, Names{});
+    auto etag = upload->finish();
+    EXPECT_EQ(*etag, store->head(path)->etag);
+  }
+  EXPECT_EQ(text_of(*store, path), "abcdef");
+  {
+    auto dropped = *store->start_upload(base.child("dropped"));
+    EXPECT_TRUE(dropped->put_part(0, 0, bytes("abc")));
+  }
+  EXPECT_EQ(all_below(*store, base), Names{"parts"});
+}
+
+TEST_P(Store, ListsAndRemovesDirectories) {
+  for (auto name : {"t/_versions/1", "t/_versions/2", "t/data/x", "t/top", "t-2/x", "t.txt"})
+    ASSERT_TRUE(store->put(*StorePath::parse(base.text() + "/" + name), bytes(name)));
+  auto table = base.child("t");
+  EXPECT_EQ(all_below(*store, table), (Names{"_versions/1", "_versions/2", "data/x", "top"}));
+  auto names = *store->list_directory(table);
+  std::ranges::sort(names.directories);
+  EXPECT_EQ(names.directories, (Names{"_versions", "data"}));
+  EXPECT_EQ(names.objects, Names{"top"});
+  int visited = 0;
+  EXPECT_TRUE(store->list(table, [&](const ObjectInfo&) { return ++visited < 2; }));
+  EXPECT_EQ(visited, 2);
+
+  EXPECT_EQ(all_below(*store, base.child("missing")), Names{});
+  EXPECT_TRUE(store->list_directory(base.child("missing"))->objects.empty());
+  EXPECT_TRUE(store->remove_directory(table));
+  EXPECT_EQ(all_below(*store, base), (Names{"t-2/x", "t.txt"}));
+  EXPECT_TRUE(store->remove_directory(StorePath()).error().is(kInvalidPath));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Store, testing::Bool(), [](const auto& info) { return info.param ? "Local" : "Memory"; });
+
+class LocalStore : public testing::Test {
+ protected:
+  ~LocalStore() override {
+    calls = nullptr;
+    fsync_failure = 0;
+  }
+  std::vector<std::string> files() {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(file_name(directory.path())))
+      names.push_back(entry.path().filename());
+    return names;
+  }
+
+  TemporaryDirectory directory = *TemporaryDirectory::create();
+  std::shared_ptr<StoreClient> store = make_local_store();
+  StorePath path = directory.path().child("object.bin");
+};
+
+// What a power cut leaves is decided by this order.
+TEST_F(LocalStore, SyncsBytesBeforeTheNameAndThenTheDirectories) {
+  Names seen;
+  calls = &seen;
+  std::string parent(directory.path().name());
+  auto deep = directory.path().child("x").child("y").child("object.bin");
+  ASSERT_TRUE(store->put(deep, bytes("abc")));
+  ASSERT_EQ(seen.size(), 5u);
+  EXPECT_TRUE(seen[2].starts_with("sync .tmp") && seen[2].ends_with("-object.bin")) << seen[2];
+  seen[2] = "sync the file";
+  EXPECT_EQ(seen, (Names{"sync " + parent, "sync x", "sync the file", "rename to object.bin", "sync y"}));
+
+  seen.clear();
+  ASSERT_TRUE(store->rename(deep, path, IfExists::Fail));
+  EXPECT_EQ(seen, (Names{"rename to object.bin", "sync " + parent}));
+
+  seen.clear();
+  ASSERT_TRUE(make_local_store(false)->put(path, bytes("abc")));
+  EXPECT_EQ(seen, Names{"rename to object.bin"});
+}
+
+TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
+  fsync_failure = EIO;
+  auto failed = store->put(path, bytes("abc"));
+  fsync_failure = 0;
+  ASSERT_FALSE(failed);
+  EXPECT_EQ(failed.error().display(), "Object " + file_name(path) + ": syncing: Input/output error");
+  EXPECT_EQ(files(), Names{});
+
+  // A limit on file sizes stands in for a full disk.
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  rlimit small{1 << 20, before.rlim_max};
+  auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  failed = store->put(path, bytes(std::string(3 << 20, 'x')));
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  ASSERT_FALSE(failed);
+  EXPECT_EQ(failed.error().display(), "Object " + file_name(path) + ": writing: File too large");
+  EXPECT_EQ(files(), Names{});
+
+  ASSERT_TRUE(store->put(path, bytes("abc")));
+  EXPECT_FALSE(store->put(path.child("below"), bytes("a file is no directory")));
+  EXPECT_TRUE(store->head(path.child("below")).error().is(kObjectNotFound));
+  EXPECT_TRUE(store->remove_directory(path.child("below")).error().is(kObjectNotFound));
+  EXPECT_EQ(text_of(*store, path), "abc");
+}
+
+TEST_F(LocalStore, AKilledWriterLeavesOnlyWhatCleanupRecognises) {
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  pid_t writer = fork();
+  if (writer == 0) {
+    auto upload = store->start_upload(path);
+    auto sent = (*upload)->put_part(0, 0, bytes("half"));
+    char done = sent ? 1 : 0;
+    (void)!write(ready[1], &done, 1);
+    pause();
+    _exit(0);
+  }
+  char done = 0;
+  ASSERT_EQ(read(ready[0], &done, 1), 1);
+  ASSERT_EQ(done, 1);
+  kill(writer, SIGKILL);
+  waitpid(writer, nullptr, 0);
+  close(ready[0]);
+  close(ready[1]);
+
+  EXPECT_TRUE(store->head(path).error().is(kObjectNotFound));
+  EXPECT_TRUE(store->list_directory(directory.path())->objects.empty());
+  auto left = all_below(*store, directory.path());
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_TRUE(left[0].starts_with(".tmp") && left[0].ends_with("-object.bin")) << left[0];
+}
+
+TEST_F(LocalStore, RemovingADirectoryDoesNotFollowLinks) {
+  auto elsewhere = *TemporaryDirectory::create();
+  ASSERT_TRUE(store->put(elsewhere.path().child("precious"), bytes("x")));
+  auto table = directory.path().child("t");
+  ASSERT_TRUE(store->put(table.child("a"), bytes("a")));
+  std::filesystem::create_symlink(file_name(elsewhere.path()), file_name(table.child("link")));
+  EXPECT_EQ(store->list_directory(table)->directories, Names{"link"});
+  EXPECT_EQ(all_below(*store, table), Names{"a"});
+  EXPECT_TRUE(store->remove_directory(table));
+  EXPECT_EQ(files(), Names{});
+  EXPECT_EQ(text_of(*store, elsewhere.path().child("precious")), "x");
+}
+
+TEST_F(LocalStore, ReadsWhatThePageCacheHasWithoutWaiting) {
+  ASSERT_TRUE(store->put(path, bytes("0123456789")));
+  auto file = *ReadableFile::open(path);
+  ASSERT_TRUE(store->remove(path));
+  std::array<uint8_t, 20> into;
+  EXPECT_EQ(file.read_cached(4, std::span(into).first(3)), 3u);
+  EXPECT_EQ(std::string(into.begin(), into.begin() + 3), "456");
+  EXPECT_EQ(file.read_cached(4, into), 6u);
+  EXPECT_TRUE(file.read(0, std::span(into).first(10)));
+  EXPECT_EQ(file.read(4, into).error().message(), "failed to fill whole buffer. Expected 20 bytes, got 6");
+  EXPECT_TRUE(ReadableFile::open(path).error().is(kObjectNotFound));
+  EXPECT_FALSE(ReadableFile::open(directory.path()));
+}
+
+}  // namespace
+}  // namespace tamber::platform

@@ -1,0 +1,358 @@
+#include "tamber-io/scheduler.h"
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <numeric>
+
+#include "platform/runtime/pool.h"
+
+namespace tamber {
+namespace {
+
+using Priority = unsigned __int128;
+
+// Up to this size, copying from the page cache costs less than waking another thread to do it.
+constexpr size_t kCopiedHere = 256 << 10;
+
+// The reads that serve some ranges, ascending and apart from each other, and for each range which of them holds it.
+struct Joined {
+  std::vector<ByteRange> reads;
+  std::vector<uint32_t> read_of;
+};
+
+Joined join(std::span<const ByteRange> ranges, uint64_t gap) {
+  Joined joined;
+  joined.read_of.resize(ranges.size());
+  auto add = [&](size_t i) {
+    auto& reads = joined.reads;
+    if (!reads.empty() && ranges[i].begin <= reads.back().end + gap)
+      reads.back().end = std::max(reads.back().end, ranges[i].end);
+    else
+      reads.push_back(ranges[i]);
+    joined.read_of[i] = static_cast<uint32_t>(reads.size() - 1);
+  };
+  if (std::ranges::is_sorted(ranges, {}, &ByteRange::begin)) {
+    for (size_t i = 0; i < ranges.size(); ++i) add(i);
+  } else {
+    std::vector<uint32_t> order(ranges.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, [&](uint32_t i) { return ranges[i].begin; });
+    for (auto i : order) add(i);
+  }
+  return joined;
+}
+
+// Calls use(offset, part) for the parts in which memory for the bytes from `offset` on is filled: as few as the largest
+// read allows, of nearly the same size.
+template <class Use>
+void split(uint64_t offset, std::span<uint8_t> into, Use use) {
+  if (into.empty()) return;
+  size_t count = (into.size() - 1) / ObjectStore::max_read_size() + 1;
+  size_t size = into.size() / count;
+  for (size_t i = 0; i < count; ++i) {
+    size_t begin = i * size;
+    use(offset + begin, into.subspan(begin, i + 1 < count ? size : into.size() - begin));
+  }
+}
+
+}  // namespace
+
+struct ReadPiece;
+using ReadPieces = std::multimap<Priority, ReadPiece*>;
+
+// One read of one byte range; what the I/O pool runs.
+struct ReadPiece final : Runnable {
+  ReadPiece(ReadRequest& request, uint64_t offset, std::span<uint8_t> into)
+      : request(request), offset(offset), into(into), size(into.size()) {}
+
+  void run() noexcept override;
+
+  ReadRequest& request;
+  uint64_t offset;
+  std::span<uint8_t> into;
+  const size_t size;  // what it takes from the budget
+  // Under the queue's lock: which of its lists holds this piece, and where.
+  ReadPieces* list = nullptr;
+  ReadPieces::iterator at;
+  bool finished = false;
+};
+
+// What one call asked for. Shared by the call, or the PendingRead that it returned, and by the pieces that are running.
+struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
+  ReadRequest(std::shared_ptr<ReadQueue> queue, ReaderPtr reader)
+      : queue(std::move(queue)), reader(std::move(reader)) {}
+
+  // One buffer for each range.
+  std::vector<Buffer> take_results() {
+    std::vector<Buffer> results(ranges.size());
+    if (auto* whole = reader->resident()) {
+      for (size_t i = 0; i < ranges.size(); ++i) results[i] = whole->slice(ranges[i].begin, ranges[i].size());
+      return results;
+    }
+    std::vector<Buffer> blocks(memory.size());
+    for (size_t i = 0; i < memory.size(); ++i) blocks[i] = std::move(memory[i]).freeze();
+    for (size_t i = 0; i < ranges.size(); ++i) {
+      size_t read = joined.read_of[i];
+      results[i] = blocks[read].slice(ranges[i].begin - joined.reads[read].begin, ranges[i].size());
+    }
+    return results;
+  }
+
+  std::shared_ptr<ReadQueue> queue;
+  ReaderPtr reader;
+  std::vector<ByteRange> ranges;
+  Joined joined;
+  std::vector<MutableBuffer> memory;  // of each read
+  std::deque<ReadPiece> pieces;       // a deque, because they stay where they are
+
+  // Under the queue's lock.
+  size_t unfinished = 0;
+  bool abandoned = false;
+  std::optional<Error> failure;  // the first
+  std::condition_variable finished;
+};
+
+// Decides which piece is read next. Pieces wait in one of two lists, ordered by priority: those that somebody waits for
+// begin as soon as there is a slot; the others also need room in the budget, unless they are as urgent as everything
+// that is held. A piece is held from its beginning until its request has been received or dropped.
+//
+// After submit() nothing here allocates, so nothing can fail while memory of a caller is being filled.
+class ReadQueue {
+ public:
+  ReadQueue(size_t slots, uint64_t budget) : slots_(slots), budget_(static_cast<int64_t>(budget)) {}
+
+  void submit(ReadRequest& request, Priority priority) {
+    {
+      std::lock_guard lock(mutex_);
+      for (auto& piece : request.pieces) {
+        piece.at = queued_.emplace(priority, &piece);
+        piece.list = &queued_;
+        ++request.unfinished;
+      }
+    }
+    begin_reads();
+  }
+
+  // Returns when no piece of the request is running or queued.
+  void wait(ReadRequest& request) {
+    {
+      std::lock_guard lock(mutex_);
+      for (auto& piece : request.pieces)
+        if (piece.list == &queued_) move(piece, awaited_);
+    }
+    begin_reads();
+    {
+      std::unique_lock lock(mutex_);
+      request.finished.wait(lock, [&] { return request.unfinished == 0; });
+      for (auto& piece : request.pieces) release(piece);
+    }
+    begin_reads();
+  }
+
+  void abandon(ReadRequest& request) {
+    {
+      std::lock_guard lock(mutex_);
+      request.abandoned = true;
+      for (auto& piece : request.pieces)
+        if (piece.finished || piece.list != &held_) release(piece);
+    }
+    begin_reads();
+  }
+
+  void run(ReadPiece& piece) {
+    complete(piece, catching([&] { return piece.request.reader->read_into(piece.offset, piece.into); }));
+    begin_reads();
+  }
+
+  void count(uint64_t requests, uint64_t iops, uint64_t bytes) {
+    requests_.fetch_add(requests, std::memory_order_relaxed);
+    iops_.fetch_add(iops, std::memory_order_relaxed);
+    bytes_.fetch_add(bytes, std::memory_order_relaxed);
+  }
+  ReadStatistics statistics() const { return {requests_, iops_, bytes_}; }
+
+ private:
+  // Begins whatever may begin.
+  void begin_reads() {
+    while (auto piece = next()) {
+      if (piece->into.size() <= kCopiedHere) {
+        size_t done = piece->request.reader->read_cached(piece->offset, piece->into);
+        piece->offset += done;
+        piece->into = piece->into.subspan(done);
+        if (piece->into.empty()) {
+          complete(*piece, {});
+          continue;
+        }
+      }
+      if (!catching([&]() -> Result<bool> { return io().submit(piece); }).value_or(false))
+        complete(*piece, catching([&] { return piece->request.reader->read_into(piece->offset, piece->into); }));
+    }
+  }
+
+  std::shared_ptr<ReadPiece> next() {
+    std::lock_guard lock(mutex_);
+    if (slots_ == 0) return nullptr;
+    bool may_begin = !queued_.empty() && fits(queued_.begin()->first, *queued_.begin()->second);
+    bool awaited = !awaited_.empty() && (!may_begin || awaited_.begin()->first <= queued_.begin()->first);
+    if (!awaited && !may_begin) return nullptr;
+    auto& piece = *(awaited ? awaited_ : queued_).begin()->second;
+    move(piece, held_);
+    --slots_;
+    budget_ -= static_cast<int64_t>(piece.size);
+    return {piece.request.shared_from_this(), &piece};
+  }
+
+  bool fits(Priority priority, const ReadPiece& piece) const {
+    return held_.empty() || priority <= held_.begin()->first || static_cast<int64_t>(piece.size) <= budget_;
+  }
+
+  void complete(ReadPiece& piece, Result<> result) {
+    std::lock_guard lock(mutex_);
+    ++slots_;
+    piece.finished = true;
+    auto& request = piece.request;
+    if (!result && !request.failure) request.failure = std::move(result).error();
+    if (request.abandoned) release(piece);
+    if (--request.unfinished == 0) request.finished.notify_all();
+  }
+
+  static void move(ReadPiece& piece, ReadPieces& list) {
+    piece.at = list.insert(piece.list->extract(piece.at));
+    piece.list = &list;
+  }
+
+  void release(ReadPiece& piece) {
+    if (!piece.list) return;
+    if (piece.list == &held_) budget_ += static_cast<int64_t>(piece.size);
+    piece.list->erase(piece.at);
+    piece.list = nullptr;
+  }
+
+  std::mutex mutex_;
+  ReadPieces queued_;
+  ReadPieces awaited_;
+  ReadPieces held_;
+  size_t slots_;
+  int64_t budget_;  // below zero when urgent reads went past it
+
+  std::atomic<uint64_t> requests_ = 0;
+  std::atomic<uint64_t> iops_ = 0;
+  std::atomic<uint64_t> bytes_ = 0;
+};
+
+void ReadPiece::run() noexcept { request.queue->run(*this); }
+
+PendingRead::PendingRead(PendingRead&&) noexcept = default;
+
+PendingRead& PendingRead::operator=(PendingRead&& other) noexcept {
+  std::swap(request_, other.request_);
+  return *this;
+}
+
+PendingRead::~PendingRead() {
+  if (request_) request_->queue->abandon(*request_);
+}
+
+Result<std::vector<Buffer>> PendingRead::wait() {
+  auto request = std::exchange(request_, nullptr);
+  request->queue->wait(*request);
+  if (request->failure) return std::unexpected(*request->failure);
+  return request->take_results();
+}
+
+Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const ByteRange> ranges) const {
+  for (auto range : ranges) TRY(reader_->check(range));
+  auto request = std::make_shared<ReadRequest>(queue_, reader_);
+  request->ranges.assign(ranges.begin(), ranges.end());
+  request->joined = join(ranges, block_size_);
+  uint64_t iops = 0, bytes = 0;
+  for (auto read : request->joined.reads) {
+    if (!reader_->resident()) request->memory.emplace_back(read.size(), read.begin % 64);
+    iops += read.size() == 0 ? 1 : (read.size() - 1) / ObjectStore::max_read_size() + 1;
+    bytes += read.size();
+  }
+  queue_->count(1, iops, bytes);
+  return request;
+}
+
+Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> ranges, uint64_t priority) const {
+  auto request = TRY(prepare(ranges));
+  for (size_t i = 0; i < request->memory.size(); ++i) {
+    uint64_t begin = request->joined.reads[i].begin;
+    std::span<uint8_t> into(request->memory[i].data(), request->memory[i].size());
+    size_t cached = reader_->read_cached(begin, into);
+    split(begin + cached, into.subspan(cached),
+          [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
+  }
+  if (request->pieces.empty()) return request->take_results();
+  return submit(std::move(request), priority).wait();
+}
+
+Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
+  return std::move(TRY(read(std::span(&range, 1), priority)).front());
+}
+
+PendingRead FileScheduler::start(std::span<const ByteRange> ranges, uint64_t priority) const {
+  auto prepared = prepare(ranges);
+  if (!prepared) {
+    auto request = std::make_shared<ReadRequest>(queue_, reader_);
+    request->failure = std::move(prepared).error();
+    return PendingRead(std::move(request));
+  }
+  auto request = *std::move(prepared);
+  for (size_t i = 0; i < request->memory.size(); ++i)
+    split(request->joined.reads[i].begin, {request->memory[i].data(), request->memory[i].size()},
+          [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
+  return submit(std::move(request), priority);
+}
+
+std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteRange> ranges) const {
+  auto request = prepare(ranges);
+  if (!request) return std::nullopt;
+  auto& memory = (*request)->memory;
+  for (size_t i = 0; i < memory.size(); ++i)
+    if (reader_->read_cached((*request)->joined.reads[i].begin, {memory[i].data(), memory[i].size()}) <
+        memory[i].size())
+      return std::nullopt;
+  return (*request)->take_results();
+}
+
+Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint64_t priority) const {
+  TRY(reader_->check({offset, offset + into.size()}));
+  queue_->count(1, 1, into.size());
+  size_t cached = reader_->read_cached(offset, into);
+  if (cached == into.size()) return {};
+  auto request = std::make_shared<ReadRequest>(queue_, reader_);
+  split(offset + cached, into.subspan(cached),
+        [&](uint64_t begin, std::span<uint8_t> part) { request->pieces.emplace_back(*request, begin, part); });
+  TRY(submit(std::move(request), priority).wait());
+  return {};
+}
+
+bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) const {
+  if (reader_->read_cached(offset, into) < into.size()) return false;
+  queue_->count(1, 1, into.size());
+  return true;
+}
+
+PendingRead FileScheduler::submit(std::shared_ptr<ReadRequest> request, uint64_t priority) const {
+  PendingRead pending(std::move(request));
+  queue_->submit(*pending.request_, Priority{base_priority_} << 64 | priority);
+  return pending;
+}
+
+ScanScheduler::ScanScheduler(ObjectStorePtr store, uint64_t budget)
+    : store_(std::move(store)),
+      queue_(std::make_shared<ReadQueue>(store_->io_parallelism(),
+                                         budget ? budget : store_->io_parallelism() * (uint64_t{32} << 20))) {}
+
+Result<FileScheduler> ScanScheduler::open(const StorePath& path, uint64_t base_priority,
+                                          std::optional<uint64_t> size) const {
+  return FileScheduler(TRY(store_->open(path, size)), queue_, store_->block_size(), base_priority);
+}
+
+ReadStatistics ScanScheduler::statistics() const { return queue_->statistics(); }
+
+}  // namespace tamber

@@ -1,0 +1,266 @@
+#include "tamber-io/scheduler.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "platform/base/environment.h"
+#include "platform/store/file.h"
+#include "tamber-io/testing.h"
+
+namespace tamber {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Read once by the process, so it is set before anything runs.
+const ScopedEnvironment small_reads("TAMBER_MAX_IOP_SIZE", "100000");
+
+std::string pattern(size_t size) {
+  std::string text(size, 0);
+  std::mt19937 random(1);
+  for (auto& c : text) c = static_cast<char>(random());
+  return text;
+}
+
+// Reads of this store end when the test lets them. Object "x" holds 1,000 bytes; byte i stands for a read at i.
+class Gate : public testing::Test {
+ protected:
+  Gate() {
+    client->put(path, Buffer::copy_of(std::string(1000, 'x'))).value();
+    client->before_get = [this](const StorePath&, ByteRange range) {
+      std::unique_lock lock(mutex);
+      begun.push_back(range.begin);
+      changed.notify_all();
+      changed.wait(lock, [&] { return open || let_go.contains(range.begin); });
+    };
+  }
+  ~Gate() override { open_all(); }
+
+  FileScheduler file(size_t parallelism, uint64_t budget) {
+    auto store = std::make_shared<ObjectStore>(
+        client, ObjectStore::Settings{.scheme = "test", .block_size = 0, .io_parallelism = parallelism});
+    scheduler.emplace(store, budget);
+    return *scheduler->open(path);
+  }
+  PendingRead start(const FileScheduler& file, uint64_t begin, uint64_t size, uint64_t priority) {
+    ByteRange range{begin, begin + size};
+    return file.start(std::span(&range, 1), priority);
+  }
+  void let(uint64_t begin) {
+    std::lock_guard lock(mutex);
+    let_go.insert(begin);
+    changed.notify_all();
+  }
+  void open_all() {
+    std::lock_guard lock(mutex);
+    open = true;
+    changed.notify_all();
+  }
+  // The reads begun so far, once there are `count`; a moment later, so that one too many would show.
+  std::vector<uint64_t> begun_reads(size_t count) {
+    std::unique_lock lock(mutex);
+    changed.wait_for(lock, 10s, [&] { return begun.size() >= count; });
+    lock.unlock();
+    std::this_thread::sleep_for(20ms);
+    lock.lock();
+    return begun;
+  }
+  using Begun = std::vector<uint64_t>;
+
+  std::shared_ptr<TestStore> client = std::make_shared<TestStore>();
+  StorePath path = *StorePath::parse("x");
+  std::optional<ScanScheduler> scheduler;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::vector<uint64_t> begun;
+  std::set<uint64_t> let_go;
+  bool open = false;
+};
+
+TEST_F(Gate, KeepsToItsSlotsAndPriorities) {
+  auto x = file(2, 1000);
+  std::vector<PendingRead> reads;
+  for (auto [begin, priority] : {std::pair(0, 9), {10, 9}, {20, 7}, {30, 5}, {40, 6}})
+    reads.push_back(start(x, begin, 5, priority)), begun_reads(std::min<size_t>(reads.size(), 2));
+  EXPECT_EQ(begun_reads(2), (Begun{0, 10}));
+  let(0);
+  EXPECT_EQ(begun_reads(3), (Begun{0, 10, 30}));
+  let(30);
+  let(40);
+  let(10);
+  auto all = begun_reads(5);
+  EXPECT_EQ(all, (Begun{0, 10, 30, 40, 20}));
+  open_all();
+  for (auto& read : reads) EXPECT_EQ(read.wait()->front().text(), "xxxxx");
+}
+
+TEST_F(Gate, HoldsBackWhatDoesNotFitTheBudget) {
+  auto x = file(8, 100);
+  open = true;
+  auto held = start(x, 0, 80, 5);
+  auto late = start(x, 100, 50, 7);
+  EXPECT_EQ(begun_reads(1), (Begun{0}));
+  auto equal = start(x, 200, 50, 5);
+  auto urgent = start(x, 300, 500, 3);
+  auto all = begun_reads(3);
+  std::ranges::sort(all);
+  EXPECT_EQ(all, (Begun{0, 200, 300}));
+  EXPECT_TRUE(held.wait());
+  EXPECT_TRUE(equal.wait());
+  EXPECT_EQ(begun_reads(3).size(), 3u);
+  EXPECT_TRUE(urgent.wait());
+  EXPECT_EQ(begun_reads(4).back(), 100u);
+  EXPECT_EQ(late.wait()->front().size(), 50u);
+}
+
+TEST_F(Gate, WaitingInAnyOrderComesToAnEnd) {
+  auto x = file(1, 10);
+  open = true;
+  std::vector<PendingRead> reads;
+  for (uint64_t i = 0; i < 20; ++i) reads.push_back(start(x, i * 10, 10, i));
+  while (!reads.empty()) {
+    EXPECT_TRUE(reads.back().wait());
+    reads.pop_back();
+  }
+}
+
+TEST_F(Gate, DroppedReadsGiveBackWhatTheyHeld) {
+  auto x = file(2, 100);
+  auto running = std::optional(start(x, 0, 90, 1));
+  auto finished = std::optional(start(x, 100, 90, 0));
+  auto queued = std::optional(start(x, 200, 90, 2));
+  auto wanted = start(x, 300, 90, 3);
+  EXPECT_EQ(begun_reads(2).size(), 2u);
+  let(100);
+  EXPECT_EQ(begun_reads(2).size(), 2u);
+  queued.reset();
+  finished.reset();
+  running.reset();
+  EXPECT_EQ(begun_reads(2).size(), 2u);  // the one that is running still holds its bytes
+  let(0);
+  EXPECT_EQ(begun_reads(3).back(), 300u);
+  open_all();
+  EXPECT_TRUE(wanted.wait());
+  // Nothing is left over: a read that needs all of the budget begins at once.
+  auto all = start(x, 400, 100, 9);
+  EXPECT_EQ(begun_reads(4).back(), 400u);
+}
+
+TEST_F(Gate, ReportsAFailureOfAnyRead) {
+  auto x = file(4, 1000);
+  open = true;
+  client->on_get = [](Result<Buffer> bytes) -> Result<Buffer> {
+    if (bytes->size() == 7) return fail(kObjectNotFound, "x", "it went away");
+    return bytes;
+  };
+  std::vector<ByteRange> ranges{{0, 5}, {100, 107}, {200, 205}};
+  EXPECT_EQ(x.read(ranges).error().message(), "it went away");
+  EXPECT_TRUE(x.read(std::span(ranges).first(1)));
+  EXPECT_FALSE(x.read({990, 1001}));
+  ByteRange outside{990, 1001};
+  EXPECT_FALSE(x.start(std::span(&outside, 1)).wait());
+}
+
+TEST(Scheduler, JoinsNeighboursAndSplitsLongReads) {
+  auto client = std::make_shared<TestStore>();
+  auto path = *StorePath::parse("x");
+  auto bytes = pattern(300'000);
+  ASSERT_TRUE(client->put(path, Buffer::copy_of(bytes)));
+  std::mutex mutex;
+  std::multiset<std::pair<uint64_t, uint64_t>> got;
+  client->before_get = [&](const StorePath&, ByteRange range) {
+    std::lock_guard lock(mutex);
+    got.insert({range.begin, range.end});
+  };
+  auto store = std::make_shared<ObjectStore>(client, ObjectStore::Settings{.scheme = "test", .block_size = 64});
+  struct Case {
+    std::vector<ByteRange> ranges;
+    std::multiset<std::pair<uint64_t, uint64_t>> reads;
+  };
+  for (const auto& [ranges, reads] : {
+           Case{{{0, 100}, {150, 300}}, {{0, 300}}},
+           Case{{{0, 100}, {164, 200}}, {{0, 200}}},
+           Case{{{0, 100}, {165, 200}}, {{0, 100}, {165, 200}}},
+           Case{{{165, 200}, {0, 100}, {50, 150}, {20, 30}}, {{0, 200}}},
+           Case{{{1, 250'003}, {100'000, 100'010}}, {{1, 83'335}, {83'335, 166'669}, {166'669, 250'003}}},
+           Case{{{0, 200'000}}, {{0, 100'000}, {100'000, 200'000}}},
+           Case{{{500, 500}, {300'000, 300'000}}, {}},
+           Case{{}, {}},
+       }) {
+    ScanScheduler scheduler(store);
+    auto file = *scheduler.open(path);
+    for (bool ahead : {false, true}) {
+      got.clear();
+      auto buffers = ahead ? file.start(ranges).wait() : file.read(ranges);
+      ASSERT_TRUE(buffers);
+      ASSERT_EQ(buffers->size(), ranges.size());
+      for (size_t i = 0; i < ranges.size(); ++i)
+        EXPECT_EQ((*buffers)[i].text(), std::string_view(bytes).substr(ranges[i].begin, ranges[i].size()));
+      EXPECT_EQ(got, reads);
+    }
+  }
+  ScanScheduler scheduler(store);
+  std::vector<ByteRange> ranges{{0, 10}, {20, 30}, {1000, 1010}};
+  ASSERT_TRUE(scheduler.open(path)->read(ranges));
+  auto counted = scheduler.statistics();
+  EXPECT_EQ(std::tuple(counted.requests, counted.iops, counted.bytes_read), std::tuple(1u, 2u, 40u));
+}
+
+// Many threads read one local file, parts of which leave the page cache all the time.
+TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
+  auto directory = *TemporaryDirectory::create();
+  auto path = directory.path().child("x");
+  auto bytes = pattern(1'500'000);
+  auto store = ObjectStore::local();
+  ASSERT_TRUE(store->put(path, Buffer::copy_of(bytes)));
+  int fd = open(file_name(path).c_str(), O_RDONLY);
+  ScanScheduler scheduler(store, 300'000);
+  auto file = *scheduler.open(path);
+  {
+    std::vector<std::jthread> threads;
+    for (int t = 0; t < 6; ++t)
+      threads.emplace_back([&, t] {
+        std::mt19937 random(static_cast<unsigned>(t));
+        std::vector<uint8_t> reused(300'000);
+        std::vector<PendingRead> dropped;
+        for (int round = 0; round < 60; ++round) {
+          posix_fadvise(fd, random() % bytes.size(), 400'000, POSIX_FADV_DONTNEED);
+          std::vector<ByteRange> ranges(1 + random() % 6);
+          for (auto& range : ranges) {
+            range.begin = random() % bytes.size();
+            range.end = std::min<uint64_t>(bytes.size(), range.begin + random() % (round % 3 ? 9000 : 300'000));
+          }
+          if (round % 8 == 0) dropped.push_back(file.start(ranges, random() % 5));
+          if (round % 16 == 0) dropped.clear();
+          auto buffers = round % 2 ? file.read(ranges, random() % 5) : file.start(ranges, random() % 5).wait();
+          ASSERT_TRUE(buffers);
+          for (size_t i = 0; i < ranges.size(); ++i) {
+            ASSERT_EQ((*buffers)[i].text(), std::string_view(bytes).substr(ranges[i].begin, ranges[i].size()));
+            if (ranges[i].size()) {
+              ASSERT_EQ(reinterpret_cast<uintptr_t>((*buffers)[i].data()) % 64, ranges[i].begin % 64);
+            }
+          }
+          std::span<uint8_t> into(reused.data(), ranges[0].size());
+          if (!file.read_into_now(ranges[0].begin, into)) {
+            ASSERT_TRUE(file.read_into(ranges[0].begin, into));
+          }
+          ASSERT_EQ(std::string_view(reinterpret_cast<char*>(into.data()), into.size()),
+                    std::string_view(bytes).substr(ranges[0].begin, ranges[0].size()));
+        }
+      });
+  }
+  close(fd);
+  std::vector<ByteRange> warm{{7, 1000}}, outside{{7, 1'500'001}};
+  ASSERT_TRUE(file.read(warm));
+  EXPECT_EQ(file.read_now(warm)->front().text(), std::string_view(bytes).substr(7, 993));
+  EXPECT_FALSE(file.read_now(outside));
+}
+
+}  // namespace
+}  // namespace tamber

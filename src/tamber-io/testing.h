@@ -1,0 +1,76 @@
+// A store for tests: objects in memory, with places to look in and to break things.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "platform/store/client.h"
+
+namespace tamber {
+
+class TestStore final : public StoreClient {
+ public:
+  std::function<Result<Buffer>(Result<Buffer>)> on_get;         // changes what get() answers
+  std::function<void(const StorePath&, ByteRange)> before_get;  // may wait
+  int list_failures = 0;                                        // listings that end behind their first object
+  std::optional<size_t> failing_part;
+  bool keep_parts = true;
+  std::vector<size_t> part_sizes;  // by number
+
+  Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
+  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
+    if (before_get) before_get(path, range.value_or(ByteRange{}));
+    auto bytes = memory_->get(path, range);
+    return on_get ? on_get(std::move(bytes)) : bytes;
+  }
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists = IfExists::Replace) override {
+    return memory_->put(path, bytes, if_exists);
+  }
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
+    return std::make_unique<Parts>(*this, TRY(memory_->start_upload(path)));
+  }
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return memory_->copy(from, to, if_exists);
+  }
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return memory_->rename(from, to, if_exists);
+  }
+  Result<> remove(const StorePath& path) override { return memory_->remove(path); }
+  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
+  Result<> list(const StorePath& directory, const Visit& visit) override {
+    if (list_failures == 0) return memory_->list(directory, visit);
+    --list_failures;
+    TRY(memory_->list(directory, [&](const ObjectInfo& object) { return visit(object), false; }));
+    return fail(kStoreError, directory.text(), "the listing broke off");
+  }
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    return memory_->list_directory(directory);
+  }
+
+ private:
+  class Parts final : public Upload {
+   public:
+    Parts(TestStore& store, std::unique_ptr<Upload> upload) : store_(store), upload_(std::move(upload)) {}
+
+    Result<> put_part(size_t index, uint64_t offset, const Buffer& bytes) override {
+      if (store_.failing_part == index) return fail(kStoreError, "x", "the part is lost");
+      {
+        std::lock_guard lock(store_.mutex_);
+        if (store_.part_sizes.size() <= index) store_.part_sizes.resize(index + 1);
+        store_.part_sizes[index] = bytes.size();
+      }
+      return store_.keep_parts ? upload_->put_part(index, offset, bytes) : Result<>();
+    }
+    Result<std::string> finish() override { return upload_->finish(); }
+
+   private:
+    TestStore& store_;
+    std::unique_ptr<Upload> upload_;
+  };
+
+  std::mutex mutex_;
+  std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+}  // namespace tamber

@@ -1,0 +1,87 @@
+#include "tamber-io/writer.h"
+
+#include "platform/base/environment.h"
+
+namespace tamber {
+namespace {
+
+constexpr uint64_t kSmallestPart = 5 << 20;
+constexpr uint64_t kLargestPart = uint64_t{5} << 30;
+
+Result<uint64_t> first_part_size() {
+  uint64_t size = environment_number("TAMBER_INITIAL_UPLOAD_SIZE", kSmallestPart);
+  if (size < kSmallestPart) return fail(kBadSetting, "TAMBER_INITIAL_UPLOAD_SIZE must be at least 5MB");
+  if (size > kLargestPart) return fail(kBadSetting, "TAMBER_INITIAL_UPLOAD_SIZE must be at most 5GB");
+  return size;
+}
+
+}  // namespace
+
+ObjectWriter::ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, bool constant_parts)
+    : client_(std::move(client)), path_(std::move(path)), constant_parts_(constant_parts), part_size_(kSmallestPart) {
+  if (auto size = first_part_size())
+    part_size_ = *size;
+  else
+    failure_ = std::move(size).error();
+}
+
+Result<> ObjectWriter::append(std::span<const uint8_t> bytes) {
+  if (failure_) return std::unexpected(*failure_);
+  if (written_) return keep(Error(kInternal, "writing to an object that is finished: " + path_.text()));
+  while (!bytes.empty()) {
+    size_t count = std::min<uint64_t>(bytes.size(), part_size_ - part_.size());
+    part_.append(bytes.data(), count);
+    position_ += count;
+    bytes = bytes.subspan(count);
+    if (part_.size() < part_size_) continue;
+    if (auto sent = send_part(); !sent) return keep(std::move(sent).error());
+  }
+  return {};
+}
+
+Result<WrittenObject> ObjectWriter::finish() {
+  if (failure_) return std::unexpected(*failure_);
+  if (written_) return *written_;
+  auto etag = [&]() -> Result<std::string> {
+    if (!upload_) return client_->put(path_, std::move(part_).freeze());
+    if (part_.size() > 0) TRY(send_part());
+    TRY(collect(0));
+    return upload_->finish();
+  }();
+  if (!etag) return keep(std::move(etag).error());
+  written_ = WrittenObject{position_, *std::move(etag)};
+  upload_.reset();
+  return *written_;
+}
+
+Result<> ObjectWriter::send_part() {
+  static const size_t in_flight_most = environment_number("TAMBER_UPLOAD_CONCURRENCY", 10, 1);
+  if (!upload_) upload_ = TRY(client_->start_upload(path_));
+  TRY(collect(in_flight_most - 1));
+  size_t index = next_part_++;
+  uint64_t offset = position_ - part_.size();
+  in_flight_.emplace_back(io(), [upload = upload_.get(), index, offset, bytes = std::move(part_).freeze()] {
+    return upload->put_part(index, offset, bytes);
+  });
+  // Stores limit the number of parts, so those of large objects grow.
+  if (!constant_parts_) part_size_ = std::max(part_size_, kSmallestPart * (1 + index / 100));
+  part_ = MutableBuffer();
+  part_.reserve(part_size_);
+  return {};
+}
+
+Result<> ObjectWriter::collect(size_t leave_in_flight) {
+  while (in_flight_.size() > leave_in_flight) {
+    auto part = std::move(in_flight_.front());
+    in_flight_.pop_front();
+    TRY(part.wait());
+  }
+  return {};
+}
+
+std::unexpected<Error> ObjectWriter::keep(Error error) {
+  failure_ = error;
+  return std::unexpected(std::move(error));
+}
+
+}  // namespace tamber
