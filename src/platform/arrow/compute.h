@@ -66,7 +66,7 @@ enum class Comparison { Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEq
 // Row by row, null when either side is. Both sides of one type. -0.0 equals 0.0; NaN equals itself and is greater than
 // every other number. Text and binary compare by bytes; lists and structs for equality only.
 Result<Datum> compare(Comparison how, const Datum& left, const Datum& right);
-// A total order of rows for sorting and grouping, under the same rules: negative, 0 or positive. Rows must be valid.
+// A total order of rows under the same rules: negative, 0 or positive. Rows must be valid, and the columns outlive it.
 using RowOrder = std::function<int(size_t left, size_t right)>;
 Result<RowOrder> row_order(const Array& left, const Array& right);
 
@@ -95,6 +95,8 @@ struct SortKey {
   bool descending = false;
   bool nulls_first = true;
 };
+// The order of two batches' rows under the keys, nulls and direction included: negative, 0 or positive.
+Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, std::span<const SortKey> keys);
 // Positions of the rows in sorted order, stable; only the first `limit` of them when given, which costs less than
 // sorting all.
 Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,

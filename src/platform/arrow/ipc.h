@@ -35,6 +35,7 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
 class IpcStreamWriter {
  public:
   explicit IpcStreamWriter(ArrowSchemaPtr schema);
+  IpcStreamWriter(IpcStreamWriter&&) noexcept;
   ~IpcStreamWriter();
   // The bytes to write next. The first call's begin with the schema.
   Result<Buffer> write(const RecordBatch& batch);

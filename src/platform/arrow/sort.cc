@@ -42,6 +42,30 @@ std::vector<uint32_t> sorted(std::vector<Row> rows, std::optional<size_t> limit,
 
 }  // namespace
 
+Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, std::span<const SortKey> keys) {
+  struct Part {
+    RowOrder order;
+    Bitmap left_valid, right_valid;
+    SortKey key;
+  };
+  std::vector<Part> parts;
+  for (const SortKey& key : keys) {
+    const Array &a = *left.columns[key.column], &b = *right.columns[key.column];
+    RowOrder order = a.type->id == TypeId::Null ? [](size_t, size_t) { return 0; } : TRY(row_order(a, b));
+    parts.push_back({std::move(order), logical_validity(a), logical_validity(b), key});
+  }
+  return [parts = std::move(parts)](size_t i, size_t j) {
+    for (const Part& part : parts) {
+      bool has_left = !part.left_valid.present() || part.left_valid[i];
+      bool has_right = !part.right_valid.present() || part.right_valid[j];
+      if (has_left != has_right) return has_left == part.key.nulls_first ? 1 : -1;
+      int order = has_left ? part.order(i, j) : 0;
+      if (order) return part.key.descending ? -order : order;
+    }
+    return 0;
+  };
+}
+
 Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,
                                         std::optional<size_t> limit) {
   if (batch.num_rows > UINT32_MAX) return fail(kCompute, "more rows than can be sorted at once");
@@ -56,24 +80,12 @@ Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<cons
     });
     if (plain) return sorted(std::move(rows), limit, std::less<>());
   }
-  std::vector<RowOrder> orders;
-  std::vector<Bitmap> valid;
-  for (const SortKey& key : keys) {
-    const Array& column = *batch.columns[key.column];
-    orders.push_back(column.type->id == TypeId::Null ? RowOrder([](size_t, size_t) { return 0; })
-                                                     : TRY(row_order(column, column)));
-    valid.push_back(logical_validity(column));
-  }
+  auto order = TRY(key_order(batch, batch, keys));
   std::vector<uint32_t> rows(batch.num_rows);
   std::iota(rows.begin(), rows.end(), 0);
   return sorted(std::move(rows), limit, [&](uint32_t a, uint32_t b) {
-    for (size_t k = 0; k < keys.size(); ++k) {
-      bool has_a = !valid[k].present() || valid[k][a], has_b = !valid[k].present() || valid[k][b];
-      if (has_a != has_b) return has_a != keys[k].nulls_first;
-      int order = has_a ? orders[k](a, b) : 0;
-      if (order) return (order < 0) != keys[k].descending;
-    }
-    return a < b;
+    int compared = order(a, b);
+    return compared ? compared < 0 : a < b;
   });
 }
 

@@ -1,6 +1,7 @@
 // Query plans: trees of steps, each a stream of batches over the streams below it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -9,14 +10,29 @@
 
 namespace tamber::platform {
 
-class MemoryPool;
+// Memory that queries may collect rows in. Steps that would need more write to disk instead. Shared by those that run
+// under one limit; any thread may use it.
+class MemoryPool {
+ public:
+  explicit MemoryPool(size_t limit) : limit_(limit) {}
+  // False when the limit does not allow it; then nothing is taken.
+  bool reserve(size_t bytes);
+  void release(size_t bytes) { used_ -= bytes; }
+  size_t used() const { return used_; }
+
+ private:
+  const size_t limit_;
+  std::atomic<size_t> used_ = 0;
+};
+
+class Counters;
 
 // What one execution of a plan shares.
 struct TaskContext {
-  size_t batch_size = 8192;
-  std::shared_ptr<MemoryPool> memory;        // null: no limit
-  std::string spill_directory = {};          // empty: the system's temporary directory
-  std::shared_ptr<class Counters> counters;  // null: nobody counts
+  size_t batch_size = 8192;                 // rows of a batch, where a step is free to choose
+  std::shared_ptr<MemoryPool> memory = {};  // null: no limit
+  std::string spill_directory = {};         // empty: the system's temporary directory
+  std::shared_ptr<Counters> counters = {};  // null: nobody counts
 };
 
 // Named sums of one execution ("iops", "bytes_read", …), added to by many threads.
@@ -29,6 +45,17 @@ class Counters {
   mutable std::mutex mutex_;
   std::map<std::string, uint64_t, std::less<>> values_;
 };
+
+// Batches as pieces of work, handed out in order, that several threads may do at the same time. This is how a scan and
+// the filter above it use all cores. Pulled by one thread; each piece is called once and may wait for I/O. What was
+// pulled may outlive this.
+using BatchWork = std::move_only_function<Result<RecordBatch>()>;
+class BatchTasks {
+ public:
+  virtual ~BatchTasks() = default;
+  virtual Result<std::optional<BatchWork>> next() = 0;
+};
+using BatchTasksPtr = std::unique_ptr<BatchTasks>;
 
 class PlanNode;
 using PlanNodePtr = std::shared_ptr<const PlanNode>;
@@ -43,6 +70,29 @@ class PlanNode {
   virtual const ArrowSchemaPtr& schema() const = 0;
   virtual std::span<const PlanNodePtr> inputs() const = 0;
   virtual Result<BatchStreamPtr> execute(const TaskContext& context) const = 0;
+  // The same as work for many threads, from steps that treat each batch alone; null from all others.
+  virtual Result<BatchTasksPtr> tasks(const TaskContext&) const { return nullptr; }
+};
+
+// Runs pieces of work ahead of their reader, on as many threads as there are cores, and gives their batches in order.
+// Empty batches are left out.
+BatchStreamPtr run_ahead(ArrowSchemaPtr schema, BatchTasksPtr tasks);
+
+// A step that turns each batch of its one input into another, whatever came before: filters, projections, look-ups.
+// Costs no thread of its own: it joins the work of the step below where that can be shared.
+class MapNode : public PlanNode {
+ public:
+  explicit MapNode(PlanNodePtr input) : input_(std::move(input)) {}
+  std::span<const PlanNodePtr> inputs() const override { return {&input_, 1}; }
+  Result<BatchStreamPtr> execute(const TaskContext& context) const final;
+  Result<BatchTasksPtr> tasks(const TaskContext& context) const final;
+
+ protected:
+  using Map = std::function<Result<RecordBatch>(RecordBatch)>;
+  // What to do with each batch of one execution. Called by several threads at once, and after this node is gone.
+  virtual Result<Map> start(const TaskContext& context) const = 0;
+
+  PlanNodePtr input_;
 };
 
 // The whole tree, a line a step, inputs indented below.

@@ -1,0 +1,64 @@
+#include "platform/engine/project.h"
+
+#include "platform/runtime/task.h"
+
+namespace tamber::platform {
+namespace {
+
+class ProjectNode final : public MapNode {
+ public:
+  ProjectNode(PlanNodePtr input, std::vector<NamedExpression> columns, ArrowSchemaPtr schema)
+      : MapNode(std::move(input)), columns_(std::move(columns)), schema_(std::move(schema)) {}
+
+  std::string describe() const override {
+    std::string text;
+    for (const auto& [expression, name] : columns_) {
+      auto shown = expression->display();
+      text += (text.empty() ? "" : ", ") + (shown == name ? name : shown + " AS " + name);
+    }
+    return "Projection: " + text;
+  }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [columns = columns_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
+      RecordBatch result{schema, batch.num_rows, {}};
+      for (const auto& column : columns) {
+        if (auto index = column.expression->column_index()) {
+          result.columns.push_back(batch.columns[*index]);
+          continue;
+        }
+        result.columns.push_back(TRY(on_compute(
+            [&]() -> Result<ArrayPtr> { return TRY(column.expression->evaluate(batch)).expand(batch.num_rows); })));
+      }
+      return result;
+    };
+  }
+
+ private:
+  std::vector<NamedExpression> columns_;
+  ArrowSchemaPtr schema_;
+};
+
+}  // namespace
+
+PlanNodePtr project(PlanNodePtr input, std::vector<NamedExpression> columns) {
+  std::vector<ArrowFieldPtr> fields;
+  const auto& from = input->schema()->fields;
+  bool same = columns.size() == from.size();
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const auto& [expression, name] = columns[i];
+    auto index = expression->column_index();
+    same = same && index == i && from[i]->name == name;
+    if (index)
+      fields.push_back(from[*index]->name == name ? from[*index] : from[*index]->renamed(name));
+    else
+      fields.push_back(field(name, expression->type(), expression->nullable()));
+  }
+  if (same) return input;
+  auto result = schema(std::move(fields), input->schema()->metadata);
+  return std::make_shared<const ProjectNode>(std::move(input), std::move(columns), std::move(result));
+}
+
+}  // namespace tamber::platform

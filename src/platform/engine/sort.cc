@@ -1,0 +1,232 @@
+#include "platform/engine/sort.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/engine/limit.h"
+#include "platform/engine/spill.h"
+#include "platform/runtime/task.h"
+
+namespace tamber::platform {
+namespace {
+
+// As many rows as may be held while only the first ones are wanted.
+constexpr uint64_t kMostKept = 1'000'000;
+
+Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
+                           std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
+  return on_compute([&]() -> Result<RecordBatch> {
+    auto all = TRY(concat(schema, batches));
+    return take(all, TRY(sort_rows(all, keys, limit)));
+  });
+}
+
+// Gives back what it reserved.
+class Reservation {
+ public:
+  explicit Reservation(std::shared_ptr<MemoryPool> pool) : pool_(std::move(pool)) {}
+  ~Reservation() { release(); }
+  bool grow(size_t bytes) {
+    if (pool_ && !pool_->reserve(bytes)) return false;
+    bytes_ += bytes;
+    return true;
+  }
+  void release() {
+    if (pool_) pool_->release(bytes_);
+    bytes_ = 0;
+  }
+
+ private:
+  std::shared_ptr<MemoryPool> pool_;
+  size_t bytes_ = 0;
+};
+
+// Merges sorted runs. Each step takes from every run the rows up to the one that some run's batch ends with: the rest
+// of all runs comes behind these.
+class MergeStream final : public BatchStream {
+ public:
+  MergeStream(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> runs, std::vector<SortKey> keys)
+      : schema_(std::move(schema)), runs_(std::move(runs)), heads_(runs_.size()), keys_(std::move(keys)) {}
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    std::optional<size_t> first;  // the run whose batch ends first
+    for (size_t i = 0; i < runs_.size(); ++i) {
+      while (heads_[i].num_rows == 0 && runs_[i]) {
+        auto batch = TRY(runs_[i]->next());
+        if (batch)
+          heads_[i] = *std::move(batch);
+        else
+          runs_[i] = nullptr;
+      }
+      if (heads_[i].num_rows == 0) continue;
+      if (!first ||
+          TRY(key_order(heads_[i], heads_[*first], keys_))(heads_[i].num_rows - 1, heads_[*first].num_rows - 1) < 0)
+        first = i;
+    }
+    if (!first) return std::nullopt;
+    const RecordBatch end = heads_[*first];
+    std::vector<RecordBatch> parts;
+    for (size_t i = 0; i < heads_.size(); ++i) {
+      RecordBatch& head = heads_[i];
+      if (head.num_rows == 0) continue;
+      size_t rows = head.num_rows;
+      if (i != *first) {
+        // Rows equal to the last one belong before it in earlier runs and behind it in later ones.
+        auto order = TRY(key_order(head, end, keys_));
+        size_t low = 0;
+        for (size_t high = rows; low < high;) {
+          size_t middle = (low + high) / 2;
+          int compared = order(middle, end.num_rows - 1);
+          if (compared < 0 || (compared == 0 && i < *first))
+            low = middle + 1;
+          else
+            high = middle;
+        }
+        rows = low;
+      }
+      parts.push_back(head.slice(0, rows));
+      head = head.slice(rows, head.num_rows - rows);
+    }
+    return TRY(sorted(schema_, parts, keys_));
+  }
+
+ private:
+  ArrowSchemaPtr schema_;
+  std::vector<BatchStreamPtr> runs_;
+  std::vector<RecordBatch> heads_;
+  std::vector<SortKey> keys_;
+};
+
+class SortStream final : public BatchStream {
+ public:
+  SortStream(BatchStreamPtr input, std::vector<SortKey> keys, TaskContext context)
+      : schema_(input->schema()),
+        input_(std::move(input)),
+        keys_(std::move(keys)),
+        context_(std::move(context)),
+        reserved_(context_.memory) {}
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    if (input_) TRY(collect());
+    return output_->next();
+  }
+
+ private:
+  Result<> collect() {
+    auto input = std::move(input_);
+    std::vector<BatchStreamPtr> runs;
+    output_ = stream_of(schema_, {});
+    std::vector<RecordBatch> held;
+    size_t rows = 0;
+    while (auto batch = TRY(input->next())) {
+      size_t size = sliced_size(*batch);
+      // A batch that alone is more than the pool allows is still sorted, by itself.
+      if ((!reserved_.grow(size) || rows + batch->num_rows > UINT32_MAX) && !held.empty()) {
+        runs.push_back(TRY(spill(held)));
+        held.clear();
+        rows = 0;
+        reserved_.release();
+        reserved_.grow(size);
+      }
+      rows += batch->num_rows;
+      held.push_back(*std::move(batch));
+    }
+    input = nullptr;
+    if (!held.empty()) runs.push_back(cut(TRY(sorted(schema_, held, keys_))));
+    if (runs.size() == 1)
+      output_ = std::move(runs[0]);
+    else
+      output_ = std::make_unique<MergeStream>(schema_, std::move(runs), keys_);
+    return {};
+  }
+
+  Result<BatchStreamPtr> spill(std::span<const RecordBatch> held) const {
+    auto file = TRY(SpillFile::create(context_.spill_directory, schema_));
+    auto run = cut(TRY(sorted(schema_, held, keys_)));
+    while (auto batch = TRY(run->next())) TRY(file.write(*batch));
+    return std::move(file).read();
+  }
+
+  BatchStreamPtr cut(const RecordBatch& rows) const {
+    std::vector<RecordBatch> batches;
+    for (size_t at = 0; at < rows.num_rows; at += context_.batch_size)
+      batches.push_back(rows.slice(at, std::min(context_.batch_size, rows.num_rows - at)));
+    return stream_of(schema_, std::move(batches));
+  }
+
+  ArrowSchemaPtr schema_;
+  BatchStreamPtr input_;
+  std::vector<SortKey> keys_;
+  TaskContext context_;
+  Reservation reserved_;
+  BatchStreamPtr output_;
+};
+
+// Keeps the first `fetch` rows while reading.
+class TopStream final : public BatchStream {
+ public:
+  TopStream(BatchStreamPtr input, std::vector<SortKey> keys, size_t fetch)
+      : schema_(input->schema()), input_(std::move(input)), keys_(std::move(keys)), fetch_(fetch) {}
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    if (!input_) return std::nullopt;
+    auto input = std::move(input_);
+    std::vector<RecordBatch> held;
+    size_t rows = 0;
+    while (auto batch = TRY(input->next())) {
+      rows += batch->num_rows;
+      held.push_back(*std::move(batch));
+      if (rows < fetch_ * 2 + 8192) continue;
+      held = {TRY(sorted(schema_, held, keys_, fetch_))};
+      rows = held[0].num_rows;
+    }
+    return TRY(sorted(schema_, held, keys_, fetch_));
+  }
+
+ private:
+  ArrowSchemaPtr schema_;
+  BatchStreamPtr input_;
+  std::vector<SortKey> keys_;
+  size_t fetch_;
+};
+
+class SortNode final : public PlanNode {
+ public:
+  SortNode(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch)
+      : input_(std::move(input)), keys_(std::move(keys)), fetch_(fetch) {}
+
+  std::string describe() const override {
+    std::string text = "Sort: ";
+    for (const SortKey& key : keys_)
+      text += fmt::format("{}{}{}{}", &key == keys_.data() ? "" : ", ", schema()->fields[key.column]->name,
+                          key.descending ? " DESC" : " ASC", key.nulls_first ? " NULLS FIRST" : " NULLS LAST");
+    return fetch_ ? text + fmt::format(", fetch={}", *fetch_) : text;
+  }
+  const ArrowSchemaPtr& schema() const override { return input_->schema(); }
+  std::span<const PlanNodePtr> inputs() const override { return {&input_, 1}; }
+
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    auto input = TRY(input_->execute(context));
+    if (fetch_) return std::make_unique<TopStream>(std::move(input), keys_, *fetch_);
+    return std::make_unique<SortStream>(std::move(input), keys_, context);
+  }
+
+ private:
+  PlanNodePtr input_;
+  std::vector<SortKey> keys_;
+  std::optional<uint64_t> fetch_;
+};
+
+}  // namespace
+
+PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch) {
+  if (fetch && *fetch > kMostKept)
+    return limit_rows(std::make_shared<const SortNode>(std::move(input), std::move(keys), std::nullopt), 0, fetch);
+  return std::make_shared<const SortNode>(std::move(input), std::move(keys), fetch);
+}
+
+}  // namespace tamber::platform

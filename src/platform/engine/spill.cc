@@ -1,0 +1,78 @@
+#include "platform/engine/spill.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/base/environment.h"
+
+namespace tamber::platform {
+
+struct SpillFile::File {
+  int fd;
+  std::string directory;
+  uint64_t position = 0;
+
+  ~File() { ::close(fd); }
+  std::unexpected<Error> failure(std::string_view what) const {
+    return fail(kSystem, directory, fmt::format("{} a temporary file: {}", what, std::strerror(errno)));
+  }
+};
+
+SpillFile::SpillFile(std::shared_ptr<File> file, ArrowSchemaPtr schema)
+    : file_(std::move(file)), writer_(std::move(schema)) {}
+SpillFile::SpillFile(SpillFile&&) noexcept = default;
+SpillFile::~SpillFile() = default;
+
+Result<SpillFile> SpillFile::create(const std::string& wanted, ArrowSchemaPtr schema) {
+  std::string directory = wanted.empty() ? std::string(environment("TMPDIR").value_or("/tmp")) : wanted;
+  int fd = ::open(directory.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+  if (fd < 0) {
+    // Not every file system has files without a name.
+    std::string name = directory + "/.tamber-spill-XXXXXX";
+    fd = ::mkostemp(name.data(), O_CLOEXEC);
+    if (fd >= 0) ::unlink(name.c_str());
+  }
+  if (fd < 0) return fail(kSystem, directory, fmt::format("creating a temporary file: {}", std::strerror(errno)));
+  return SpillFile(std::make_shared<File>(fd, std::move(directory)), std::move(schema));
+}
+
+Result<> SpillFile::append(const Buffer& bytes) {
+  for (size_t done = 0; done < bytes.size();) {
+    ssize_t wrote = ::pwrite(file_->fd, bytes.data() + done, bytes.size() - done, file_->position);
+    if (wrote < 0 && errno == EINTR) continue;
+    if (wrote <= 0) return file_->failure("writing");
+    done += wrote;
+    file_->position += wrote;
+  }
+  return {};
+}
+
+Result<> SpillFile::write(const RecordBatch& batch) { return append(TRY(writer_.write(batch))); }
+
+Result<BatchStreamPtr> SpillFile::read() && {
+  TRY(append(TRY(writer_.finish())));
+  file_->position = 0;
+  return read_ipc_stream(
+      [file = file_](size_t size) -> Result<Buffer> {
+        MutableBuffer bytes(size);
+        size_t done = 0;
+        while (done < size) {
+          ssize_t got = ::pread(file->fd, bytes.data() + done, size - done, file->position);
+          if (got < 0 && errno == EINTR) continue;
+          if (got < 0) return file->failure("reading");
+          if (got == 0) break;
+          done += got;
+          file->position += got;
+        }
+        bytes.resize(done);
+        return std::move(bytes).freeze();
+      },
+      {.check_text = false});
+}
+
+}  // namespace tamber::platform
