@@ -33,41 +33,67 @@ Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section
   return indices;
 }
 
-}  // namespace
+// The end of a manifest's file, from some place before the manifest on.
+struct Tail {
+  Buffer bytes;
+  uint64_t begin;     // where in the file the bytes begin
+  uint64_t position;  // where in the file the manifest does, with its length
 
-Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
+  Buffer message() const {
+    uint64_t start = position - begin + sizeof(uint32_t);
+    return bytes.slice(start, bytes.size() - kFooterSize - start);
+  }
+};
+
+Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   auto reader = TRY(store.open(path, size));
   uint64_t end = reader->size();
   uint64_t begin = end > kFirstRead ? end - kFirstRead : 0;
-  Buffer tail = TRY(reader->read({begin, end}));
-  if (tail.size() < kFooterSize) return fail(kIo, "Invalid format: file size is smaller than 16 bytes");
-  if (!tail.text().ends_with(kMagic)) return fail(kIo, "Invalid format: magic number does not match");
+  Buffer bytes = TRY(reader->read({begin, end}));
+  if (bytes.size() < kFooterSize) return fail(kIo, "Invalid format: file size is smaller than 16 bytes");
+  if (!bytes.text().ends_with(kMagic)) return fail(kIo, "Invalid format: magic number does not match");
 
-  uint64_t position = number_at<uint64_t>(tail, tail.size() - kFooterSize);
+  uint64_t position = number_at<uint64_t>(bytes, bytes.size() - kFooterSize);
   if (position > end - kFooterSize || end - kFooterSize - position < sizeof(uint32_t))
     return fail(kIo, "Invalid format: the manifest lies outside the file");
   if (position < begin) {
     // What is missing in front, put together with what is there.
     MutableBuffer whole(end - position);
     TRY(reader->read_into(position, {whole.data(), begin - position}));
-    std::memcpy(whole.data() + (begin - position), tail.data(), tail.size());
-    tail = std::move(whole).freeze();
+    std::memcpy(whole.data() + (begin - position), bytes.data(), bytes.size());
+    bytes = std::move(whole).freeze();
     begin = position;
   }
   uint64_t length = end - kFooterSize - position - sizeof(uint32_t);
-  uint32_t recorded = number_at<uint32_t>(tail, position - begin);
+  uint32_t recorded = number_at<uint32_t>(bytes, position - begin);
   if (recorded != length)
     return fail(kIo,
                 fmt::format("Invalid format: manifest length does not match. Expected {}, got {}", recorded, length));
+  return Tail{std::move(bytes), begin, position};
+}
 
-  auto message = TRY(decode<table::Manifest>(tail.slice(position - begin + sizeof(uint32_t), length).bytes()));
-  ManifestFile file{TRY(from_message(message)), std::nullopt};
-  if (!file.manifest.index_section)
+}  // namespace
+
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
+  Tail tail = TRY(read_tail(store, path, size));
+  ManifestFile file{TRY(from_message(TRY(decode<table::Manifest>(tail.message().bytes())))), std::nullopt};
+  auto section = file.manifest.index_section;
+  if (!section)
     file.indices.emplace();
-  else if (*file.manifest.index_section >= begin && *file.manifest.index_section < position)
-    file.indices = TRY(indices_of(TRY(read_message<table::IndexSection>(
-        tail.slice(*file.manifest.index_section - begin, position - *file.manifest.index_section).bytes()))));
+  else if (*section >= tail.begin && *section < tail.position)
+    file.indices = TRY(indices_of(TRY(
+        read_message<table::IndexSection>(tail.bytes.slice(*section - tail.begin, tail.position - *section).bytes()))));
   return file;
+}
+
+Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,
+                                              std::optional<uint64_t> size) {
+  Tail tail = TRY(read_tail(store, path, size));
+  auto message = TRY(decode<table::ManifestSummary>(tail.message().bytes()));
+  return ManifestSummary{message.version(),
+                         static_cast<uint64_t>(message.timestamp().seconds()) * 1'000'000'000 +
+                             static_cast<uint64_t>(message.timestamp().nanos()),
+                         message.transaction_file()};
 }
 
 Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,

@@ -18,6 +18,15 @@ Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& pa
 Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,
                                                 const Manifest& manifest);
 
+// What can be had without a look at the fragments, however many there are.
+struct ManifestSummary {
+  uint64_t version = 0;
+  uint64_t timestamp = 0;        // nanoseconds since 1970; 0: none
+  std::string transaction_file;  // empty: none
+};
+Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,
+                                              std::optional<uint64_t> size = {});
+
 // The whole file. Sets the manifest's index_section.
 Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices);
 

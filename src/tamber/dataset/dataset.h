@@ -83,11 +83,23 @@ class Dataset {
     ObjectStorePtr store;
     SessionPtr session;
     Cache cache;
+
+    static Result<std::shared_ptr<const Place>> find(std::string uri, const OpenOptions& options);
   };
-  // For those who know a version already: it was just published, or just read.
-  Dataset(std::shared_ptr<const Place> place, ManifestPtr manifest, std::shared_ptr<const ManifestLocation> location)
-      : place_(std::move(place)), manifest_(std::move(manifest)), location_(std::move(location)) {}
   const std::shared_ptr<const Place>& place() const { return place_; }
+
+  // The version whose manifest lies there. Refuses features that this library does not know.
+  static Result<Dataset> load(std::shared_ptr<const Place> place, const ManifestLocation& location);
+  // For those who know a version already, since they just published it.
+  Dataset(std::shared_ptr<const Place> place, ManifestPtr manifest, ManifestLocation location)
+      : place_(std::move(place)),
+        manifest_(std::move(manifest)),
+        location_(std::make_shared<const ManifestLocation>(std::move(location))) {}
+  // Keeps this version's records for those who open it next; null indices are left for later.
+  void remember(IndexList indices) const;
+  // What made the version whose manifest lies there.
+  static Result<std::shared_ptr<const Transaction>> transaction_of(const Place& place,
+                                                                   const ManifestLocation& location);
 
  private:
   std::shared_ptr<const Place> place_;

@@ -65,11 +65,16 @@ class FileFragment {
  public:
   // `position` in the version's list of fragments.
   FileFragment(Dataset dataset, size_t position)
-      : dataset_(std::move(dataset)), record_(&(*dataset_.manifest()->fragments)[position]) {}
+      : dataset_(std::move(dataset)),
+        record_(dataset_.manifest()->fragments, &(*dataset_.manifest()->fragments)[position]) {}
+  // A record that no version has yet, over files in the table's folder.
+  FileFragment(Dataset dataset, Fragment record)
+      : dataset_(std::move(dataset)), record_(std::make_shared<const Fragment>(std::move(record))) {}
 
   const Dataset& dataset() const { return dataset_; }
   const Fragment& record() const { return *record_; }
   uint64_t id() const { return record_->id; }
+  StorePath path_of(const DataFile& file) const { return dataset_.base().child("data").child(file.path); }
 
   Result<uint64_t> physical_rows() const;
   Result<uint64_t> count_rows() const;  // not deleted
@@ -85,7 +90,7 @@ class FileFragment {
 
  private:
   Dataset dataset_;
-  const Fragment* record_;  // in the manifest that the dataset holds
+  std::shared_ptr<const Fragment> record_;
 };
 
 }  // namespace tamber

@@ -8,6 +8,8 @@
 namespace tamber {
 namespace {
 
+StorePath folder(const StorePath& base) { return base.child("_transactions"); }
+
 using Message = table::Transaction;
 template <class T>
 using Repeated = google::protobuf::RepeatedPtrField<T>;
@@ -202,6 +204,21 @@ std::string_view name_of(const Operation& operation) {
   return names[operation.index()];
 }
 
+size_t memory_size(const Transaction& transaction) {
+  size_t fragments = std::visit(
+      [](auto& change) {
+        size_t count = 0;
+        if constexpr (requires { change.fragments; }) count += change.fragments.size();
+        if constexpr (requires { change.updated_fragments; }) count += change.updated_fragments.size();
+        if constexpr (requires { change.new_fragments; }) count += change.new_fragments.size();
+        if constexpr (requires { change.groups; })
+          for (auto& group : change.groups) count += group.old_fragments.size() + group.new_fragments.size();
+        return count;
+      },
+      transaction.operation);
+  return 1024 + fragments * 512;
+}
+
 Result<Buffer> encode_transaction(const Transaction& transaction) {
   Message message;
   message.set_read_version(transaction.read_version);
@@ -231,8 +248,14 @@ Result<Transaction> decode_transaction(const Buffer& bytes) {
   return transaction;
 }
 
-std::string transaction_file_name(const Transaction& transaction) {
-  return fmt::format("{}-{}.txn", transaction.read_version, transaction.uuid);
+Result<std::string> write_transaction(const ObjectStore& store, const StorePath& base, const Transaction& transaction) {
+  std::string name = fmt::format("{}-{}.txn", transaction.read_version, transaction.uuid);
+  TRY(store.put(folder(base).child(name), TRY(encode_transaction(transaction))));
+  return name;
+}
+
+Result<Transaction> read_transaction(const ObjectStore& store, const StorePath& base, std::string_view file_name) {
+  return decode_transaction(TRY(store.read(folder(base).child(file_name))));
 }
 
 }  // namespace tamber

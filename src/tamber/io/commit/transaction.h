@@ -7,6 +7,7 @@
 #include <utility>
 #include <variant>
 
+#include "tamber-io/object_store.h"
 #include "tamber-table/index_metadata.h"
 #include "tamber-table/manifest.h"
 
@@ -112,11 +113,16 @@ struct Transaction {
   std::string uuid = make_uuid_text();
 };
 
+// For the budget of caches: about right.
+size_t memory_size(const Transaction& transaction);
+
 // Stored form: one message, nothing around it.
 Result<Buffer> encode_transaction(const Transaction& transaction);
 Result<Transaction> decode_transaction(const Buffer& bytes);
 
-// The file's name in the folder _transactions, which the version's manifest records.
-std::string transaction_file_name(const Transaction& transaction);
+// Each transaction has a file in the folder _transactions. Writing returns its name, which the version's manifest
+// records.
+Result<std::string> write_transaction(const ObjectStore& store, const StorePath& base, const Transaction& transaction);
+Result<Transaction> read_transaction(const ObjectStore& store, const StorePath& base, std::string_view file_name);
 
 }  // namespace tamber

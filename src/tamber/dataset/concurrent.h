@@ -1,0 +1,29 @@
+// Many small loads at once.
+#pragma once
+
+#include "platform/runtime/task.h"
+
+namespace tamber {
+
+// load(0) … load(count - 1), at most `width` of them at a time, each free to wait. Results in order, or the first
+// failure among them.
+template <class Load>
+auto load_all(size_t count, size_t width, const Load& load)
+    -> Result<std::vector<typename std::invoke_result_t<const Load&, size_t>::value_type>> {
+  using T = typename std::invoke_result_t<const Load&, size_t>::value_type;
+  std::vector<T> results;
+  results.reserve(count);
+  if (count == 1) {
+    results.push_back(TRY(load(0)));
+    return results;
+  }
+  size_t next = 0;
+  LookAhead<T> ahead(width, [&]() -> Result<std::optional<Task<T>>> {
+    if (next == count) return std::nullopt;
+    return Task<T>(jobs(), [&load, i = next++] { return load(i); });
+  });
+  while (auto result = TRY(ahead.next())) results.push_back(std::move(*result));
+  return results;
+}
+
+}  // namespace tamber

@@ -1,0 +1,53 @@
+#include "tamber/dataset/fragment.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "tamber-table/deletion_file.h"
+
+namespace tamber {
+
+Result<std::shared_ptr<const DeletionVector>> FileFragment::deletions() const {
+  if (!record_->deletion_file) return nullptr;
+  auto& file = *record_->deletion_file;
+  // The file's random id makes the name one of a kind.
+  std::string key = fmt::format("deletion/{}/{}/{}", id(), file.read_version, file.id);
+  return dataset_.cache().get_or_load<DeletionVector>(
+      key, [&] { return read_deletions(*dataset_.store(), dataset_.base(), id(), file); });
+}
+
+Result<uint64_t> FileFragment::count_rows() const {
+  uint64_t physical = TRY(physical_rows());
+  uint64_t deleted = 0;
+  if (record_->deletion_file) {
+    auto recorded = record_->deletion_file->num_deleted_rows;
+    deleted = recorded ? *recorded : TRY(deletions())->size();
+  }
+  if (deleted > physical)
+    return fail(kCorruptFile, dataset_.location().path.text(),
+                fmt::format("fragment {} has {} rows, and {} of them deleted", id(), physical, deleted));
+  return physical - deleted;
+}
+
+Result<std::optional<Fragment>> FileFragment::delete_rows(std::span<const uint32_t> offsets) const {
+  auto before = TRY(deletions());
+  DeletionVector deletions = before ? *before : DeletionVector();
+  deletions.extend(offsets);
+
+  uint64_t rows = TRY(physical_rows());
+  std::vector<uint32_t> outside;
+  deletions.rows().for_each(rows, uint64_t(1) << 32, [&](uint32_t offset) {
+    if (outside.size() < 5) outside.push_back(offset);
+  });
+  if (!outside.empty())
+    return fail(kInternalError, fmt::format("Deletion vector includes rows that aren't in the fragment. Num physical "
+                                            "rows {}; Deletion vector length: {}; Examples: {}",
+                                            rows, deletions.size(), outside));
+  if (deletions.covers(rows)) return std::nullopt;
+  Fragment fragment = *record_;
+  fragment.deletion_file =
+      TRY(write_deletions(*dataset_.store(), dataset_.base(), id(), dataset_.version(), deletions));
+  return fragment;
+}
+
+}  // namespace tamber
