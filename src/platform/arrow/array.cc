@@ -324,9 +324,12 @@ Result<> check(const Array& array, bool text) {
   size_t rows = array.length;
   if (rows > (size_t(1) << 58)) return damaged(array, "too long");
   auto needs = [&](const Buffer& buffer, size_t count, size_t width, const char* what) -> Result<> {
-    if (width > 0 && buffer.size() / width < count)
+    if (width == 0) return {};
+    if (buffer.size() / width < count)
       return damaged(array, fmt::format("{} of {} bytes for {} times {}", what, buffer.size(), count, width));
-    if (reinterpret_cast<uintptr_t>(buffer.data()) % std::min<size_t>(width & -width, 8) != 0)
+    // Vector code loads 16-byte numbers in one piece. Bytes of other widths are only ever copied.
+    size_t alignment = type.id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
+    if (reinterpret_cast<uintptr_t>(buffer.data()) % alignment != 0)
       return damaged(array, fmt::format("{} at an odd address", what));
     return {};
   };

@@ -1,0 +1,345 @@
+#include <fmt/format.h>
+#include <lz4frame.h>
+#include <zstd.h>
+
+#include "platform/arrow/compute.h"
+#include "platform/arrow/ipc.h"
+#include "platform/arrow/ipc_schema.h"
+
+namespace tamber::platform {
+namespace {
+
+constexpr int kMostDepth = 64;
+constexpr int kMostTables = 1'000'000;
+constexpr int64_t kMostRows = INT32_MAX;  // of one batch
+
+std::unexpected<Error> cut_off() { return fail(kArrowIo, "failed to fill whole buffer"); }
+std::unexpected<Error> damaged(std::string what) { return fail(kIpc, std::move(what)); }
+
+// Gives the dictionary of a number; null when there is none.
+using FindDictionary = std::function<ArrayPtr(int64_t id)>;
+
+Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t needed) {
+  if (packed.empty()) return packed;
+  if (packed.size() < 8) return damaged("a compressed buffer is cut off");
+  int64_t size = 0;
+  std::memcpy(&size, packed.data(), 8);
+  Buffer content = packed.slice(8);
+  if (size == -1) return content;  // was not worth compressing
+  // Some writers pad what they compress; beyond that nobody needs more than the rows take. No codec can turn few bytes
+  // into more than that either.
+  uint64_t most = std::min<uint64_t>(needed + needed / 8 + 4096, uint64_t(content.size() + 64) * 32'768);
+  if (size < 0 || static_cast<uint64_t>(size) > most)
+    return damaged(fmt::format("a buffer of {} bytes claims to hold {}", content.size(), size));
+  MutableBuffer out(size);
+  size_t written = 0;
+  if (codec == ipc::Codec::Zstd) {
+    written = ZSTD_decompress(out.data(), out.size(), content.data(), content.size());
+    if (ZSTD_isError(written)) return damaged(fmt::format("a zstd buffer: {}", ZSTD_getErrorName(written)));
+  } else {
+    LZ4F_dctx* context = nullptr;
+    if (LZ4F_isError(LZ4F_createDecompressionContext(&context, LZ4F_VERSION))) return fail(kOutOfMemory, "LZ4");
+    std::unique_ptr<LZ4F_dctx, decltype(&LZ4F_freeDecompressionContext)> owner(context, LZ4F_freeDecompressionContext);
+    for (size_t read = 0; written < out.size();) {
+      size_t to = out.size() - written, from = content.size() - read;
+      size_t state = LZ4F_decompress(context, out.data() + written, &to, content.data() + read, &from, nullptr);
+      if (LZ4F_isError(state)) return damaged(fmt::format("an LZ4 buffer: {}", LZ4F_getErrorName(state)));
+      written += to;
+      read += from;
+      if (state == 0 || (to == 0 && from == 0)) break;
+    }
+  }
+  if (written != out.size()) return damaged(fmt::format("a buffer holds {} bytes instead of {}", written, size));
+  return std::move(out).freeze();
+}
+
+// Puts columns together from the flat lists of one message.
+class BodyReader {
+ public:
+  BodyReader(const ipc::RecordBatch& batch, Buffer body, const FindDictionary& dictionaries)
+      : batch_(batch), body_(std::move(body)), dictionaries_(dictionaries) {}
+
+  Result<ArrayPtr> read(const IpcField& field) {
+    const DataType& type = *field.field->type;
+    auto array = std::make_shared<Array>();
+    array->type = field.field->type;
+    if (!batch_.nodes() || node_ >= batch_.nodes()->size()) return damaged("a batch has fewer columns than its schema");
+    const ipc::Node& node = *batch_.nodes()->Get(node_++);
+    if (node.length() < 0 || node.length() > kMostRows) return damaged(fmt::format("{} rows", node.length()));
+    uint64_t rows = array->length = node.length();
+    Layout layout = layout_of(type);
+    if (layout == Layout::Null) return array;
+
+    Buffer validity = TRY(next((rows + 7) / 8));
+    if (node.null_count() != 0 && rows > 0) {
+      if (validity.size() < (rows + 7) / 8) return damaged("a validity bitmap is too short");
+      array->validity = Bitmap(std::move(validity), 0, rows);
+    }
+    switch (layout) {
+      case Layout::Null: break;
+      case Layout::Bits: {
+        Buffer bits = TRY(next((rows + 7) / 8));
+        if (bits.size() < (rows + 7) / 8) return damaged("a column of booleans is too short");
+        array->bits = Bitmap(rows ? std::move(bits) : Buffer::copy_of(std::string_view("\0", 1)), 0, rows);
+        break;
+      }
+      case Layout::Fixed:
+      case Layout::Dictionary: {
+        size_t width = *byte_width(type);
+        array->values = TRY(next(rows * width)).aligned_to(width % 16 == 0 ? 16 : 8);
+        if (layout == Layout::Dictionary) {
+          array->dictionary = dictionaries_(field.dictionary);
+          if (!array->dictionary) return damaged(fmt::format("dictionary {} is missing", field.dictionary));
+          if (*array->dictionary->type != *type.value) return damaged("a dictionary has another type than its column");
+        }
+        break;
+      }
+      case Layout::Bytes32:
+      case Layout::Bytes64:
+      case Layout::List32:
+      case Layout::List64: {
+        bool narrow = layout == Layout::Bytes32 || layout == Layout::List32;
+        size_t width = narrow ? 4 : 8;
+        array->values = TRY(next((rows + 1) * width)).aligned_to(8);
+        if (rows == 0 && array->values.size() < width) array->values = Buffer::adopt(std::vector<int64_t>{0});
+        if (array->values.size() < (rows + 1) * width) return damaged("offsets are too short");
+        if (layout == Layout::List32 || layout == Layout::List64) {
+          array->children.push_back(TRY(read(field.children[0])));
+          break;
+        }
+        int64_t end = narrow ? array->offsets<int32_t>()[rows] : array->offsets<int64_t>()[rows];
+        array->bytes = TRY(next(end < 0 ? 0 : end));
+        break;
+      }
+      case Layout::FixedList:
+      case Layout::Struct:
+        for (const auto& child : field.children) array->children.push_back(TRY(read(child)));
+        break;
+    }
+    return array;
+  }
+
+ private:
+  // The next buffer, of which `needed` bytes are of interest.
+  Result<Buffer> next(uint64_t needed) {
+    if (!batch_.buffers() || buffer_ >= batch_.buffers()->size()) return damaged("a batch has too few buffers");
+    const ipc::BufferRange& range = *batch_.buffers()->Get(buffer_++);
+    if (range.offset() < 0 || range.length() < 0 || static_cast<uint64_t>(range.offset()) > body_.size() ||
+        static_cast<uint64_t>(range.length()) > body_.size() - range.offset())
+      return damaged("a buffer lies outside of its message");
+    Buffer stored = body_.slice(range.offset(), range.length());
+    return batch_.compression() ? decompress(batch_.compression()->codec(), stored, needed) : stored;
+  }
+
+  const ipc::RecordBatch& batch_;
+  Buffer body_;
+  const FindDictionary& dictionaries_;
+  size_t node_ = 0, buffer_ = 0;
+};
+
+Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
+                               const FindDictionary& dictionaries, IpcReadOptions options) {
+  if (stored.length() < 0 || stored.length() > kMostRows) return damaged(fmt::format("{} rows", stored.length()));
+  BodyReader reader(stored, body, dictionaries);
+  std::vector<ArrayPtr> columns;
+  for (const auto& field : schema.fields) {
+    columns.push_back(TRY(reader.read(field)));
+    TRY(check(*columns.back(), options.check_text));
+  }
+  return RecordBatch::make(schema.schema, std::move(columns), stored.length());
+}
+
+// The field below which a dictionary's number stands.
+const IpcField* find_dictionary(const std::vector<IpcField>& fields, int64_t id) {
+  for (const IpcField& field : fields) {
+    if (field.dictionary == id) return &field;
+    if (const IpcField* below = find_dictionary(field.children, id)) return below;
+  }
+  return nullptr;
+}
+
+Result<ArrayPtr> read_dictionary(const IpcSchema& schema, const ipc::DictionaryBatch& stored, const Buffer& body,
+                                 const FindDictionary& dictionaries, IpcReadOptions options) {
+  const IpcField* encoded = find_dictionary(schema.fields, stored.id());
+  if (!encoded || !stored.data()) return damaged(fmt::format("no column uses dictionary {}", stored.id()));
+  IpcField values{field("values", encoded->field->type->value), -1, encoded->children};
+  auto array = TRY(BodyReader(*stored.data(), body, dictionaries).read(values));
+  TRY(check(*array, options.check_text));
+  return array;
+}
+
+Result<const ipc::Message*> verified_message(std::span<const uint8_t> bytes) {
+  flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMostDepth, kMostTables);
+  if (!verifier.VerifyBuffer<ipc::Message>(nullptr)) return damaged("Unable to get root as message");
+  return flatbuffers::GetRoot<ipc::Message>(bytes.data());
+}
+
+struct MessageAndBody {
+  Buffer metadata;  // owns what `message` points into
+  const ipc::Message* message;
+  Buffer body;
+};
+
+Result<MessageAndBody> read_block(const Buffer& file, const ipc::Block& block) {
+  if (block.offset() < 0 || block.metadata_length() < 8 || block.body_length() < 0 ||
+      static_cast<uint64_t>(block.offset()) > file.size() ||
+      static_cast<uint64_t>(block.metadata_length()) > file.size() - block.offset() ||
+      static_cast<uint64_t>(block.body_length()) > file.size() - block.offset() - block.metadata_length())
+    return cut_off();
+  Buffer metadata = file.slice(block.offset(), block.metadata_length());
+  uint32_t frame = 0;
+  std::memcpy(&frame, metadata.data(), 4);
+  metadata = metadata.slice(frame == 0xFFFFFFFF ? 8 : 4).aligned_to(8);  // older writers leave the marker out
+  const auto* message = TRY(verified_message(metadata.bytes()));
+  return MessageAndBody{metadata, message, file.slice(block.offset() + block.metadata_length(), block.body_length())};
+}
+
+Result<ArrayPtr> extended(const ArrayPtr& dictionary, ArrayPtr more) {
+  if (!dictionary) return more;
+  return concat(std::vector<ArrayPtr>{dictionary, std::move(more)});
+}
+
+// The dictionaries of a file. Conforming files have one for each number, which may come in pieces and lie anywhere.
+// Some writers replace them between batches all the same; then a batch goes with the last one that begins before it.
+class FileDictionaries {
+ public:
+  Result<> add(int64_t id, int64_t offset, ArrayPtr values, bool is_delta) {
+    auto& versions = versions_[id];
+    if (is_delta && !versions.empty())
+      versions.back().second = TRY(extended(versions.back().second, std::move(values)));
+    else
+      versions.emplace_back(offset, std::move(values));
+    return {};
+  }
+  ArrayPtr find(int64_t id, int64_t offset) const {
+    auto found = versions_.find(id);
+    if (found == versions_.end()) return nullptr;
+    ArrayPtr best = found->second.front().second;
+    for (const auto& [begin, values] : found->second)
+      if (begin < offset) best = values;
+    return best;
+  }
+
+ private:
+  std::map<int64_t, std::vector<std::pair<int64_t, ArrayPtr>>> versions_;
+};
+
+class StreamReader final : public BatchStream {
+ public:
+  StreamReader(ReadBytes read, IpcReadOptions options) : read_(std::move(read)), options_(options) {}
+
+  Result<> begin() {
+    auto first = TRY(next_message());
+    if (!first || first->message->header_type() != ipc::Header::Schema)
+      return damaged("Expected schema as first message");
+    schema_ = TRY(read_schema(*first->message->header_as_Schema()));
+    return {};
+  }
+
+  const ArrowSchemaPtr& schema() const override { return schema_.schema; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    if (ended_) return std::nullopt;
+    auto batch = next_batch();
+    ended_ = !batch || !*batch;
+    return batch;
+  }
+
+ private:
+  Result<std::optional<RecordBatch>> next_batch() {
+    FindDictionary find = [this](int64_t id) {
+      auto found = dictionaries_.find(id);
+      return found == dictionaries_.end() ? nullptr : found->second;
+    };
+    while (auto found = TRY(next_message())) {
+      if (const auto* batch = found->message->header_as_RecordBatch())
+        return TRY(read_batch(schema_, *batch, found->body, find, options_));
+      const auto* dictionary = found->message->header_as_DictionaryBatch();
+      if (!dictionary) return damaged("an unexpected kind of message");
+      auto values = TRY(read_dictionary(schema_, *dictionary, found->body, find, options_));
+      auto& known = dictionaries_[dictionary->id()];
+      known = dictionary->is_delta() ? TRY(extended(known, std::move(values))) : std::move(values);
+    }
+    return std::nullopt;
+  }
+
+  // Nothing at the end of the stream, marked or not.
+  Result<std::optional<MessageAndBody>> next_message() {
+    Buffer frame = TRY(read_(4));
+    if (frame.empty()) return std::nullopt;
+    uint32_t length = 0;
+    if (frame.size() < 4) return cut_off();
+    std::memcpy(&length, frame.data(), 4);
+    if (length == 0xFFFFFFFF) {
+      frame = TRY(read_(4));
+      if (frame.size() < 4) return cut_off();
+      std::memcpy(&length, frame.data(), 4);
+    }
+    if (length == 0) return std::nullopt;
+    if (length > INT32_MAX) return damaged(fmt::format("a message header of {} bytes", length));
+    Buffer metadata = TRY(read_(length)).aligned_to(8);
+    if (metadata.size() < length) return cut_off();
+    const auto* message = TRY(verified_message(metadata.bytes()));
+    if (message->body_length() < 0) return damaged("a message body of negative size");
+    Buffer body = TRY(read_(message->body_length()));
+    if (body.size() < static_cast<uint64_t>(message->body_length())) return cut_off();
+    return MessageAndBody{std::move(metadata), message, std::move(body)};
+  }
+
+  ReadBytes read_;
+  IpcReadOptions options_;
+  IpcSchema schema_;
+  std::map<int64_t, ArrayPtr> dictionaries_;
+  bool ended_ = false;
+};
+
+}  // namespace
+
+Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
+  constexpr size_t kTrailer = 10;
+  constexpr auto kBadSeek = "invalid seek to a negative or overflowing position";
+  if (file.size() < kTrailer) return fail(kArrowIo, kBadSeek);
+  if (file.slice(file.size() - 6).text() != "ARROW1")
+    return fail(kArrowParse, "Arrow file does not contain correct footer");
+  int32_t length = 0;
+  std::memcpy(&length, file.data() + file.size() - kTrailer, 4);
+  if (length < 0) return fail(kArrowParse, fmt::format("Invalid footer length: {}", length));
+  if (static_cast<size_t>(length) > file.size() - kTrailer) return fail(kArrowIo, kBadSeek);
+  Buffer stored = file.slice(file.size() - kTrailer - length, length).aligned_to(8);
+  flatbuffers::Verifier verifier(stored.data(), stored.size(), kMostDepth, kMostTables);
+  if (!verifier.VerifyBuffer<ipc::Footer>(nullptr))
+    return fail(kArrowParse, "Unable to get root as footer: the bytes are no such table");
+  const auto& footer = *flatbuffers::GetRoot<ipc::Footer>(stored.data());
+  if (!footer.batches()) return fail(kArrowParse, "Unable to get record batches from IPC Footer");
+  if (!footer.schema()) return fail(kArrowParse, "Unable to get schema from IPC Footer");
+  IpcSchema schema = TRY(read_schema(*footer.schema()));
+
+  FileDictionaries dictionaries;
+  if (footer.dictionaries())
+    for (const ipc::Block* block : *footer.dictionaries()) {
+      auto found = TRY(read_block(file, *block));
+      const auto* dictionary = found.message->header_as_DictionaryBatch();
+      if (!dictionary) return damaged("a dictionary block holds something else");
+      auto values = TRY(read_dictionary(
+          schema, *dictionary, found.body, [&](int64_t id) { return dictionaries.find(id, block->offset()); },
+          options));
+      TRY(dictionaries.add(dictionary->id(), block->offset(), std::move(values), dictionary->is_delta()));
+    }
+  IpcFile result{schema.schema, {}};
+  for (const ipc::Block* block : *footer.batches()) {
+    auto found = TRY(read_block(file, *block));
+    const auto* batch = found.message->header_as_RecordBatch();
+    if (!batch) return damaged("a batch block holds something else");
+    result.batches.push_back(TRY(read_batch(
+        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block->offset()); }, options)));
+  }
+  return result;
+}
+
+Result<BatchStreamPtr> read_ipc_stream(ReadBytes read, IpcReadOptions options) {
+  auto stream = std::make_unique<StreamReader>(std::move(read), options);
+  TRY(stream->begin());
+  return stream;
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,28 @@
+// Arrow schemas as the IPC formats store them.
+#pragma once
+
+#include "platform/arrow/ipc_generated.h"
+#include "platform/arrow/type.h"
+
+namespace tamber::platform {
+
+// A field with the numbers by which batches refer to the dictionaries in it. The children are those of the type, or of
+// a dictionary's values.
+struct IpcField {
+  ArrowFieldPtr field;
+  int64_t dictionary = -1;
+  std::vector<IpcField> children;
+};
+
+struct IpcSchema {
+  ArrowSchemaPtr schema;
+  std::vector<IpcField> fields;
+};
+
+// Numbers the dictionaries from 0 on, parents before their children.
+IpcSchema number_dictionaries(const ArrowSchemaPtr& schema);
+
+Result<IpcSchema> read_schema(const ipc::Schema& schema);
+flatbuffers::Offset<ipc::Schema> write_schema(flatbuffers::FlatBufferBuilder& builder, const IpcSchema& schema);
+
+}  // namespace tamber::platform

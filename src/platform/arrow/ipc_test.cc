@@ -1,0 +1,126 @@
+#include "platform/arrow/ipc.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
+
+namespace tamber::platform {
+namespace {
+
+ArrayPtr dictionary_column(std::vector<std::string> entries, std::vector<int8_t> keys) {
+  size_t rows = keys.size();
+  return make_dictionary(dictionary(int8(), utf8()), rows, Buffer::adopt(std::move(keys)), make_text(entries));
+}
+
+// Every layout, nested, with nulls, as a slice that begins and ends within bytes.
+RecordBatch sample() {
+  auto names = struct_type({field("first", utf8()), field("tags", list(item_field(large_utf8())))});
+  auto all = schema({field("flag", boolean()), field("small", int8(), false), field("price", decimal128(20, 2)),
+                     field("huge", decimal256(60, 0)), field("at", timestamp(TimeUnit::Nanosecond, "Europe/Bern")),
+                     field("vector", fixed_size_list(item_field(float16()), 2)), field("name", names),
+                     field("nothing", null_type()), field("raw", fixed_size_binary(3))},
+                    {{"owner", "tests"}});
+  std::string rows = "[";
+  for (int i = 0; i < 50; ++i)
+    rows += (i ? "," : "") + std::string(i % 7 ? "" : R"({"small": 3},)") +
+            R"({"flag": true, "small": 1, "price": "1.25", "huge": "123456789012345678901234567890123456789012",
+                "at": "2024-02-29T01:02:03.000000004", "vector": [1.5, null], "name": {"first": "Ä", "tags": ["a", null]},
+                "raw": "abc"})";
+  return parse_batch(all, rows + "]").value().slice(3, 45);
+}
+
+TEST(Ipc, FilesKeepEverything) {
+  for (bool zstd : {false, true}) {
+    RecordBatch batch = sample();
+    Buffer file = write_ipc_file(batch.schema, {{batch, batch.slice(0, 0), batch.slice(7, 9)}}, {.zstd = zstd}).value();
+    EXPECT_EQ(file.text().substr(0, 64), std::string("ARROW1") + std::string(58, '\0'));
+    auto read = read_ipc_file(file).value();
+    ASSERT_EQ(read.batches.size(), 3u);
+    EXPECT_TRUE(equal(read.batches[0], batch));
+    EXPECT_TRUE(equal(read.batches[2], batch.slice(7, 9)));
+    // An address that suits nobody: what needs alignment is copied.
+    MutableBuffer shifted(file.size() + 1);
+    std::memcpy(shifted.data() + 1, file.data(), file.size());
+    EXPECT_TRUE(equal(read_ipc_file(std::move(shifted).freeze().slice(1)).value().batches[0], batch));
+  }
+  auto empty = schema({});
+  auto rows_alone = read_ipc_file(write_ipc_file(empty, {{RecordBatch{empty, 5, {}}}}).value()).value();
+  EXPECT_EQ(rows_alone.batches[0].num_rows, 5u);
+}
+
+TEST(Ipc, DifferingDictionariesAreJoinedInFilesAndReplacedInStreams) {
+  auto column = struct_type({field("color", dictionary(int8(), utf8()))});
+  auto all = schema({field("s", column)});
+  auto batch = [&](std::vector<std::string> entries, std::vector<int8_t> keys) {
+    size_t rows = keys.size();
+    return RecordBatch{
+        all, rows, {make_struct(column, rows, {dictionary_column(std::move(entries), std::move(keys))})}};
+  };
+  std::vector<RecordBatch> batches = {batch({"a", "b"}, {0, 1}), batch({"b", "c"}, {0, 1, 0}), batch({"b", "c"}, {1})};
+  auto file = read_ipc_file(write_ipc_file(all, batches).value()).value();
+  IpcStreamWriter writer(all);
+  std::string bytes;
+  for (const auto& each : batches) bytes += writer.write(each).value().text();
+  bytes += writer.finish().value().text();
+  size_t at = 0;
+  auto stream = read_ipc_stream([&](size_t size) -> Result<Buffer> {
+                  auto part = std::string_view(bytes).substr(at, size);
+                  at += part.size();
+                  return Buffer::copy_of(part);
+                }).value();
+  auto streamed = collect(*stream).value();
+  ASSERT_EQ(streamed.size(), 3u);
+  for (size_t i = 0; i < 3; ++i) {
+    EXPECT_TRUE(equal(file.batches[i], batches[i]));
+    EXPECT_TRUE(equal(streamed[i], batches[i]));
+  }
+  EXPECT_EQ(at, bytes.size());
+}
+
+TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
+  Buffer file = write_ipc_file(sample().schema, {{sample()}}).value();
+  auto refusal = [](std::string bytes) { return read_ipc_file(Buffer::copy_of(bytes)).error().display(); };
+  std::string good(file.text());
+  EXPECT_EQ(refusal(""), "Io error: invalid seek to a negative or overflowing position");
+  EXPECT_EQ(refusal(good.substr(0, good.size() - 1)), "Parser error: Arrow file does not contain correct footer");
+  auto with_length = [&](int32_t length) {
+    std::string bytes = good;
+    std::memcpy(bytes.data() + bytes.size() - 10, &length, 4);
+    return refusal(bytes);
+  };
+  EXPECT_EQ(with_length(-5), "Parser error: Invalid footer length: -5");
+  EXPECT_EQ(with_length(INT32_MAX), "Io error: invalid seek to a negative or overflowing position");
+  EXPECT_TRUE(with_length(7).starts_with("Parser error: Unable to get root as footer: "));
+}
+
+TEST(Ipc, DamageNeverDoesHarm) {
+  auto column = dictionary_column({"x", "y"}, std::vector<int8_t>(45, 1));
+  RecordBatch batch = sample();
+  auto fields = batch.schema->fields;
+  fields.push_back(field("d", column->type));
+  batch.columns.push_back(column);
+  batch.schema = schema(fields);
+  std::mt19937 random(11);
+  for (bool zstd : {false, true}) {
+    std::string good(write_ipc_file(batch.schema, {{batch}}, {.zstd = zstd}).value().text());
+    for (int round = 0; round < 1500; ++round) {
+      std::string bytes = good;
+      for (unsigned i = 0; i <= random() % 4; ++i) {
+        // Half of the damage where it hurts: in the footer and the messages' heads.
+        size_t at = random() % 2 ? random() % bytes.size() : bytes.size() - 1 - random() % 3000;
+        bytes[at] = random() % 3 ? static_cast<char>(random()) : static_cast<char>(bytes[at] ^ 1 << random() % 8);
+      }
+      auto read = read_ipc_file(Buffer::copy_of(bytes));
+      // What is accepted must be sound enough to walk through.
+      if (read) {
+        for (const auto& part : read->batches) ASSERT_GT(to_json(part).size(), 0u);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tamber::platform

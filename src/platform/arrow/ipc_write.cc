@@ -1,0 +1,267 @@
+#include <fmt/format.h>
+#include <zstd.h>
+
+#include "platform/arrow/appender.h"
+#include "platform/arrow/compute.h"
+#include "platform/arrow/ipc.h"
+#include "platform/arrow/ipc_schema.h"
+
+namespace tamber::platform {
+namespace {
+
+constexpr size_t kAlignment = 64;
+size_t padded(size_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
+
+// The buffers of a message, and what its metadata says of them.
+struct Body {
+  bool zstd = false;
+  std::vector<ipc::Node> nodes;
+  std::vector<ipc::BufferRange> ranges;
+  std::vector<Buffer> buffers;
+  size_t size = 0;
+
+  Result<> add(Buffer buffer) {
+    if (zstd && !buffer.empty()) {
+      MutableBuffer packed(8 + ZSTD_compressBound(buffer.size()));
+      auto length = static_cast<int64_t>(buffer.size());
+      std::memcpy(packed.data(), &length, 8);
+      size_t written = ZSTD_compress(packed.data() + 8, packed.size() - 8, buffer.data(), buffer.size(), 0);
+      if (ZSTD_isError(written)) return fail(kIpc, fmt::format("compressing a buffer: {}", ZSTD_getErrorName(written)));
+      packed.resize(8 + written);
+      buffer = std::move(packed).freeze();
+    }
+    ranges.emplace_back(size, buffer.size());
+    size += padded(buffer.size());
+    buffers.push_back(std::move(buffer));
+    return {};
+  }
+};
+
+// Offsets must begin at 0, and what they point into must not hold more than they say.
+template <class Offset>
+std::pair<Buffer, size_t> offsets_from_zero(const Array& array) {
+  auto offsets = array.offsets<Offset>();
+  size_t first = offsets[0];
+  if (first == 0) return {array.values.slice(0, offsets.size_bytes()), 0};
+  MutableBuffer moved(offsets.size_bytes());
+  for (size_t i = 0; i < offsets.size(); ++i) moved.as<Offset>()[i] = offsets[i] - offsets[0];
+  return {std::move(moved).freeze(), first};
+}
+
+Result<> add_array(Body& body, const Array& array) {
+  size_t nulls = array.null_count();
+  body.nodes.emplace_back(array.length, nulls);
+  Layout layout = layout_of(*array.type);
+  if (layout == Layout::Null) return {};
+  TRY(body.add(nulls ? array.validity.to_buffer() : Buffer()));
+  switch (layout) {
+    case Layout::Null: break;
+    case Layout::Bits: return body.add(array.bits.to_buffer());
+    case Layout::Fixed:
+    case Layout::Dictionary: return body.add(array.values.slice(0, array.length * *byte_width(*array.type)));
+    case Layout::Bytes32:
+    case Layout::Bytes64:
+    case Layout::List32:
+    case Layout::List64: {
+      bool narrow = layout == Layout::Bytes32 || layout == Layout::List32;
+      auto [offsets, first] = narrow ? offsets_from_zero<int32_t>(array) : offsets_from_zero<int64_t>(array);
+      size_t count = narrow ? offsets.as<int32_t>().back() : offsets.as<int64_t>().back();
+      TRY(body.add(offsets));
+      if (layout == Layout::Bytes32 || layout == Layout::Bytes64) return body.add(array.bytes.slice(first, count));
+      return add_array(body, *array.children[0]->slice(first, count));
+    }
+    case Layout::FixedList:
+    case Layout::Struct:
+      for (const auto& child : array.children) TRY(add_array(body, *child));
+      break;
+  }
+  return {};
+}
+
+// Bytes in the order of the file, and the position behind them.
+struct Output {
+  MutableBuffer bytes;
+
+  // A message's frame, metadata and body, each padded to 64.
+  ipc::Block write(const flatbuffers::FlatBufferBuilder& metadata, const Body& body) {
+    size_t begin = bytes.size(), length = padded(8 + metadata.GetSize());
+    bytes.append_value(uint32_t(0xFFFFFFFF));
+    bytes.append_value(static_cast<int32_t>(length - 8));
+    bytes.append(metadata.GetBufferPointer(), metadata.GetSize());
+    bytes.pad(begin + length - bytes.size());
+    bytes.reserve(bytes.size() + body.size);
+    for (const Buffer& buffer : body.buffers) {
+      bytes.append(buffer.data(), buffer.size());
+      bytes.pad(padded(buffer.size()) - buffer.size());
+    }
+    return ipc::Block(static_cast<int64_t>(begin), static_cast<int32_t>(length), static_cast<int64_t>(body.size));
+  }
+};
+
+template <class T>
+void finish_message(flatbuffers::FlatBufferBuilder& to, ipc::Header kind, flatbuffers::Offset<T> header, size_t body) {
+  to.Finish(ipc::CreateMessage(to, ipc::MetadataVersion::V5, kind, header.Union(), static_cast<int64_t>(body)));
+}
+
+flatbuffers::Offset<ipc::RecordBatch> write_batch(flatbuffers::FlatBufferBuilder& to, size_t rows, const Body& body) {
+  auto nodes = to.CreateVectorOfStructs(body.nodes);
+  auto ranges = to.CreateVectorOfStructs(body.ranges);
+  auto compression = body.zstd ? ipc::CreateBodyCompression(to, ipc::Codec::Zstd) : 0;
+  return ipc::CreateRecordBatch(to, static_cast<int64_t>(rows), nodes, ranges, compression);
+}
+
+ipc::Block write_schema(Output& out, const IpcSchema& schema) {
+  flatbuffers::FlatBufferBuilder to;
+  finish_message(to, ipc::Header::Schema, write_schema(to, schema), 0);
+  return out.write(to, {});
+}
+
+Result<ipc::Block> write_batch(Output& out, const RecordBatch& batch, bool zstd) {
+  Body body{.zstd = zstd};
+  for (const auto& column : batch.columns) TRY(add_array(body, *column));
+  flatbuffers::FlatBufferBuilder to;
+  finish_message(to, ipc::Header::RecordBatch, write_batch(to, batch.num_rows, body), body.size);
+  return out.write(to, body);
+}
+
+// The dictionaries of a column under their numbers, inner ones first, since readers need them so.
+using Dictionaries = std::vector<std::pair<int64_t, ArrayPtr>>;
+void collect_dictionaries(const IpcField& field, const Array& array, Dictionaries& found) {
+  const Array& plain = array.dictionary ? *array.dictionary : array;
+  for (size_t i = 0; i < field.children.size(); ++i) collect_dictionaries(field.children[i], *plain.children[i], found);
+  if (array.dictionary) found.emplace_back(field.dictionary, array.dictionary);
+}
+
+bool has_dictionary(const IpcField& field) {
+  return field.dictionary >= 0 || std::ranges::any_of(field.children, has_dictionary);
+}
+
+// Writes dictionaries that were not written before under their numbers.
+class DictionaryWriter {
+ public:
+  explicit DictionaryWriter(bool zstd) : zstd_(zstd) {}
+
+  Result<> write(Output& out, const IpcSchema& schema, const RecordBatch& batch, std::vector<ipc::Block>* blocks) {
+    Dictionaries found;
+    for (size_t i = 0; i < schema.fields.size(); ++i) collect_dictionaries(schema.fields[i], *batch.columns[i], found);
+    for (const auto& [id, values] : found) {
+      auto& written = written_[id];
+      if (written == values || (written && written->length == values->length && equal(*written, *values))) continue;
+      if (written && blocks)
+        return fail(kInvalidArgument,
+                    "Dictionary replacement detected when writing IPC file format. Arrow IPC files only support a "
+                    "single dictionary for a given field across all batches.");
+      written = values;
+      Body body{.zstd = zstd_};
+      TRY(add_array(body, *values));
+      flatbuffers::FlatBufferBuilder to;
+      auto data = write_batch(to, values->length, body);
+      finish_message(to, ipc::Header::DictionaryBatch, ipc::CreateDictionaryBatch(to, id, data), body.size);
+      auto block = out.write(to, body);
+      if (blocks) blocks->push_back(block);
+    }
+    return {};
+  }
+
+ private:
+  bool zstd_;
+  std::map<int64_t, ArrayPtr> written_;
+};
+
+// The file format has one dictionary for each field: columns whose batches bring several are joined and cut again.
+Result<std::vector<RecordBatch>> with_one_dictionary(const IpcSchema& schema, std::span<const RecordBatch> batches) {
+  std::vector<RecordBatch> result(batches.begin(), batches.end());
+  for (size_t i = 0; i < schema.fields.size(); ++i) {
+    if (!has_dictionary(schema.fields[i])) continue;
+    Dictionaries first;
+    collect_dictionaries(schema.fields[i], *batches[0].columns[i], first);
+    bool same = std::ranges::all_of(batches, [&](const RecordBatch& batch) {
+      Dictionaries own;
+      collect_dictionaries(schema.fields[i], *batch.columns[i], own);
+      return own == first;
+    });
+    if (same) continue;
+    std::vector<ArrayPtr> parts;
+    for (const auto& batch : batches) parts.push_back(batch.columns[i]);
+    auto joined = concat(parts);
+    // Too many values for the key type: the writer will say what that means.
+    if (!joined && joined.error().is(kKeyOverflow)) continue;
+    auto column = TRY(std::move(joined));
+    size_t at = 0;
+    for (auto& batch : result) {
+      batch.columns[i] = column->slice(at, batch.num_rows);
+      at += batch.num_rows;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
+                              IpcWriteOptions options) {
+  IpcSchema numbered = number_dictionaries(schema);
+  for (const auto& batch : batches)
+    if (batch.columns.size() != schema->fields.size()) return fail(kInvalidArgument, "a batch does not fit its schema");
+  Output out;
+  out.bytes.append("ARROW1");
+  out.bytes.pad(kAlignment - 6);
+  write_schema(out, numbered);
+  std::vector<ipc::Block> dictionary_blocks, batch_blocks;
+  DictionaryWriter dictionaries(options.zstd);
+  std::vector<RecordBatch> unified;
+  if (batches.size() > 1 && std::ranges::any_of(numbered.fields, has_dictionary)) {
+    unified = TRY(with_one_dictionary(numbered, batches));
+    batches = unified;
+  }
+  for (const auto& batch : batches) {
+    TRY(dictionaries.write(out, numbered, batch, &dictionary_blocks));
+    batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
+  }
+  // The end of the messages, for those who read the file as a stream.
+  out.bytes.append_value(uint32_t(0xFFFFFFFF));
+  out.bytes.append_value(uint32_t(0));
+  flatbuffers::FlatBufferBuilder to;
+  auto stored_schema = write_schema(to, numbered);
+  auto stored_dictionaries = to.CreateVectorOfStructs(dictionary_blocks);
+  auto stored_batches = to.CreateVectorOfStructs(batch_blocks);
+  to.Finish(ipc::CreateFooter(to, ipc::MetadataVersion::V5, stored_schema, stored_dictionaries, stored_batches));
+  out.bytes.append(to.GetBufferPointer(), to.GetSize());
+  out.bytes.append_value(static_cast<int32_t>(to.GetSize()));
+  out.bytes.append("ARROW1");
+  return std::move(out.bytes).freeze();
+}
+
+struct IpcStreamWriter::State {
+  IpcSchema schema;
+  DictionaryWriter dictionaries{false};
+  bool begun = false;
+
+  void begin(Output& out) {
+    if (!begun) write_schema(out, schema);
+    begun = true;
+  }
+};
+
+IpcStreamWriter::IpcStreamWriter(ArrowSchemaPtr schema)
+    : state_(std::make_unique<State>(State{.schema = number_dictionaries(schema)})) {}
+IpcStreamWriter::IpcStreamWriter(IpcStreamWriter&&) noexcept = default;
+IpcStreamWriter::~IpcStreamWriter() = default;
+
+Result<Buffer> IpcStreamWriter::write(const RecordBatch& batch) {
+  Output out;
+  state_->begin(out);
+  TRY(state_->dictionaries.write(out, state_->schema, batch, nullptr));
+  TRY(write_batch(out, batch, false));
+  return std::move(out.bytes).freeze();
+}
+
+Result<Buffer> IpcStreamWriter::finish() {
+  Output out;
+  state_->begin(out);
+  out.bytes.append_value(uint32_t(0xFFFFFFFF));
+  out.bytes.append_value(uint32_t(0));
+  return std::move(out.bytes).freeze();
+}
+
+}  // namespace tamber::platform
