@@ -113,16 +113,16 @@ TEST(ObjectWriter, SendsSmallObjectsAtOnceAndLargeOnesInParts) {
 }
 
 TEST(ObjectWriter, PartsGrowUnlessTheStoreWantsThemEqual) {
-  std::string block(5 << 20, 'x');
-  for (bool constant : {false, true}) {
-    auto client = std::make_shared<TestStore>();
-    client->keep_parts = false;
-    ObjectWriter writer(client, *StorePath::parse("x"), constant);
-    for (int i = 0; i < 103; ++i) ASSERT_TRUE(writer.append(block));
-    ASSERT_TRUE(writer.finish());
-    ASSERT_EQ(client->part_sizes.size(), constant ? 103u : 102u);
-    EXPECT_EQ(client->part_sizes[100], 5u << 20);
-    EXPECT_EQ(client->part_sizes[101], constant ? 5u << 20 : 10u << 20);
+  constexpr uint64_t kMiB = 1 << 20;
+  for (auto [index, first, size] : {std::tuple<size_t, uint64_t, uint64_t>{0, 5, 5},
+                                    {100, 5, 5},
+                                    {101, 5, 10},
+                                    {201, 5, 15},
+                                    {0, 12, 12},
+                                    {200, 12, 12},
+                                    {201, 12, 15}}) {
+    EXPECT_EQ(part_size(index, first * kMiB, false), size * kMiB) << index;
+    EXPECT_EQ(part_size(index, first * kMiB, true), first * kMiB) << index;
   }
 }
 

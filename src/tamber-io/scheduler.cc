@@ -44,12 +44,15 @@ Joined join(std::span<const ByteRange> ranges, uint64_t gap) {
   return joined;
 }
 
-// Calls use(offset, part) for the parts in which memory for the bytes from `offset` on is filled: as few as the largest
-// read allows, of nearly the same size.
+// How many reads it takes to get so many bytes.
+size_t reads_for(size_t size) { return size ? (size - 1) / ObjectStore::max_read_size() + 1 : 1; }
+
+// Calls use(offset, part) for the parts, of nearly the same size, in which memory for the bytes from `offset` on is
+// filled.
 template <class Use>
 void split(uint64_t offset, std::span<uint8_t> into, Use use) {
   if (into.empty()) return;
-  size_t count = (into.size() - 1) / ObjectStore::max_read_size() + 1;
+  size_t count = reads_for(into.size());
   size_t size = into.size() / count;
   for (size_t i = 0; i < count; ++i) {
     size_t begin = i * size;
@@ -270,7 +273,7 @@ Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const Byte
   uint64_t iops = 0, bytes = 0;
   for (auto read : request->joined.reads) {
     if (!reader_->resident()) request->memory.emplace_back(read.size(), read.begin % 64);
-    iops += read.size() == 0 ? 1 : (read.size() - 1) / ObjectStore::max_read_size() + 1;
+    iops += reads_for(read.size());
     bytes += read.size();
   }
   queue_->count(1, iops, bytes);
@@ -291,7 +294,11 @@ Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> range
 }
 
 Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
-  return std::move(TRY(read(std::span(&range, 1), priority)).front());
+  TRY(reader_->check(range));
+  if (auto* whole = reader_->resident()) return whole->slice(range.begin, range.size());
+  MutableBuffer bytes(range.size(), range.begin % 64);
+  TRY(read_into(range.begin, {bytes.data(), bytes.size()}, priority));
+  return std::move(bytes).freeze();
 }
 
 PendingRead FileScheduler::start(std::span<const ByteRange> ranges, uint64_t priority) const {
@@ -321,7 +328,7 @@ std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteR
 
 Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint64_t priority) const {
   TRY(reader_->check({offset, offset + into.size()}));
-  queue_->count(1, 1, into.size());
+  queue_->count(1, reads_for(into.size()), into.size());
   size_t cached = reader_->read_cached(offset, into);
   if (cached == into.size()) return {};
   auto request = std::make_shared<ReadRequest>(queue_, reader_);
@@ -333,7 +340,7 @@ Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint
 
 bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) const {
   if (reader_->read_cached(offset, into) < into.size()) return false;
-  queue_->count(1, 1, into.size());
+  queue_->count(1, reads_for(into.size()), into.size());
   return true;
 }
 

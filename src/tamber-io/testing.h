@@ -15,7 +15,6 @@ class TestStore final : public StoreClient {
   std::function<void(const StorePath&, ByteRange)> before_get;  // may wait
   int list_failures = 0;                                        // listings that end behind their first object
   std::optional<size_t> failing_part;
-  bool keep_parts = true;
   std::vector<size_t> part_sizes;  // by number
 
   Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
@@ -60,7 +59,7 @@ class TestStore final : public StoreClient {
         if (store_.part_sizes.size() <= index) store_.part_sizes.resize(index + 1);
         store_.part_sizes[index] = bytes.size();
       }
-      return store_.keep_parts ? upload_->put_part(index, offset, bytes) : Result<>();
+      return upload_->put_part(index, offset, bytes);
     }
     Result<std::string> finish() override { return upload_->finish(); }
 

@@ -17,10 +17,15 @@ Result<uint64_t> first_part_size() {
 
 }  // namespace
 
+uint64_t part_size(size_t index, uint64_t first, bool constant) {
+  if (constant || index == 0) return first;
+  return std::max(first, kSmallestPart * (1 + (index - 1) / 100));
+}
+
 ObjectWriter::ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, bool constant_parts)
-    : client_(std::move(client)), path_(std::move(path)), constant_parts_(constant_parts), part_size_(kSmallestPart) {
+    : client_(std::move(client)), path_(std::move(path)), constant_parts_(constant_parts) {
   if (auto size = first_part_size())
-    part_size_ = *size;
+    first_part_size_ = *size;
   else
     failure_ = std::move(size).error();
 }
@@ -29,11 +34,12 @@ Result<> ObjectWriter::append(std::span<const uint8_t> bytes) {
   if (failure_) return std::unexpected(*failure_);
   if (written_) return keep(Error(kInternal, "writing to an object that is finished: " + path_.text()));
   while (!bytes.empty()) {
-    size_t count = std::min<uint64_t>(bytes.size(), part_size_ - part_.size());
+    uint64_t size = part_size(next_part_, first_part_size_, constant_parts_);
+    size_t count = std::min<uint64_t>(bytes.size(), size - part_.size());
     part_.append(bytes.data(), count);
     position_ += count;
     bytes = bytes.subspan(count);
-    if (part_.size() < part_size_) continue;
+    if (part_.size() < size) continue;
     if (auto sent = send_part(); !sent) return keep(std::move(sent).error());
   }
   return {};
@@ -63,10 +69,8 @@ Result<> ObjectWriter::send_part() {
   in_flight_.emplace_back(io(), [upload = upload_.get(), index, offset, bytes = std::move(part_).freeze()] {
     return upload->put_part(index, offset, bytes);
   });
-  // Stores limit the number of parts, so those of large objects grow.
-  if (!constant_parts_) part_size_ = std::max(part_size_, kSmallestPart * (1 + index / 100));
   part_ = MutableBuffer();
-  part_.reserve(part_size_);
+  part_.reserve(part_size(next_part_, first_part_size_, constant_parts_));
   return {};
 }
 

@@ -19,6 +19,10 @@ struct WrittenObject {
   std::string etag;
 };
 
+// How long part `index` of an upload is, when the first has `first` bytes. Stores limit the number of parts, so those
+// of large objects grow, unless the store wants them equal.
+uint64_t part_size(size_t index, uint64_t first, bool constant);
+
 // A new object, written from its first byte to its last. Full parts travel in the background while the next is
 // gathered. Nobody sees the object before finish(), and after it the object is there for good. Dropped before that, the
 // writer leaves nothing. After an error nothing but dropping it is possible. One thread at a time.
@@ -55,7 +59,7 @@ class ObjectWriter {
   StorePath path_;
   bool constant_parts_;
   uint64_t position_ = 0;
-  uint64_t part_size_;
+  uint64_t first_part_size_ = 0;
   size_t next_part_ = 0;
   MutableBuffer part_;
   std::optional<Error> failure_;
