@@ -52,15 +52,16 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   }
 
   std::lock_guard lock(mutex_);
-  auto& cached = stores_[{scheme, options}];
-  auto store = cached.lock();
+  auto cached = stores_.find({scheme, options});
+  auto store = cached == stores_.end() ? nullptr : cached->second.lock();
   if (!store) {
+    std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
     bool memory = scheme == "memory";
     ObjectStore::Settings settings{.scheme = scheme, .io_parallelism = memory ? 64u : 8u, .lists_in_order = memory};
     if (options.block_size) settings.block_size = *options.block_size;
     settings.download_retries = options.number("download_retry_count", settings.download_retries);
     store = std::make_shared<const ObjectStore>(memory ? memory_ : make_local_store(), std::move(settings));
-    cached = store;
+    stores_[{scheme, options}] = store;
   }
   return StoreLocation{std::move(store), std::move(path)};
 }

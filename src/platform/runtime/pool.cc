@@ -118,7 +118,10 @@ Pool& compute() {
 }
 
 Pool& io() {
-  static auto* pool = new ThreadPool("tamber-io", environment_number("TAMBER_PROCESS_IO_THREADS_LIMIT", 128, 1));
+  static auto* pool = [] {
+    size_t most = environment_number("TAMBER_PROCESS_IO_THREADS_LIMIT", 128);
+    return new ThreadPool("tamber-io", most ? most : SIZE_MAX);  // 0 lifts the limit
+  }();
   return *pool;
 }
 

@@ -30,11 +30,12 @@ Descriptor::~Descriptor() {
 }
 
 Result<ReadableFile> ReadableFile::open(const StorePath& path) {
-  Descriptor file(::open(file_name(path).c_str(), O_RDONLY | O_CLOEXEC));
+  // Without O_NONBLOCK, a pipe of this name would keep us waiting for somebody to write to it.
+  Descriptor file(::open(file_name(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return std::unexpected(file_error(path, "opening", errno));
   struct stat info;
   if (::fstat(file.get(), &info) != 0) return std::unexpected(file_error(path, "reading the size", errno));
-  if (S_ISDIR(info.st_mode)) return std::unexpected(file_error(path, "opening", EISDIR));
+  if (!S_ISREG(info.st_mode)) return fail(kStoreError, file_name(path), "this is not a regular file");
   return ReadableFile(path, std::move(file), static_cast<uint64_t>(info.st_size));
 }
 

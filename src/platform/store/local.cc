@@ -241,7 +241,11 @@ class LocalStore final : public StoreClient {
     }
     std::error_code error;
     std::filesystem::remove_all(file_name(doomed), error);
-    if (error) return std::unexpected(file_error(path, "removing", error.value()));
+    if (error) {
+      // What is left shows again, so that it can be removed when the reason is gone.
+      if (doomed != path) ::rename(file_name(doomed).c_str(), file_name(path).c_str());
+      return std::unexpected(file_error(path, "removing", error.value()));
+    }
     return {};
   }
 

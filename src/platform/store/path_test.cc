@@ -12,8 +12,7 @@ namespace {
 TEST(StorePath, TakesTextAsItStands) {
   for (auto [text, expected] : {std::pair("", ""), {"/", ""}, {"a", "a"}, {"/a/b/", "a/b"}, {"50% #1/~ü", "50% #1/~ü"}})
     EXPECT_EQ(StorePath::parse(text)->text(), expected);
-  for (auto text : {"a//b"sv, "a/./b"sv, "../a"sv, "a/.."sv, "a\0b"sv})
-    EXPECT_FALSE(StorePath::parse(text)) << text;
+  for (auto text : {"a//b"sv, "a/./b"sv, "../a"sv, "a/.."sv, "a\0b"sv}) EXPECT_FALSE(StorePath::parse(text)) << text;
 }
 
 TEST(StorePath, ChildIsOnePartWhateverItsName) {

@@ -291,6 +291,8 @@ TEST_F(LocalStore, ReadsWhatThePageCacheHasWithoutWaiting) {
   EXPECT_EQ(file.read(4, into).error().message(), "failed to fill whole buffer. Expected 20 bytes, got 6");
   EXPECT_TRUE(ReadableFile::open(path).error().is(kObjectNotFound));
   EXPECT_FALSE(ReadableFile::open(directory.path()));
+  ASSERT_EQ(mkfifo(file_name(path).c_str(), 0600), 0);
+  EXPECT_FALSE(ReadableFile::open(path));
 }
 
 }  // namespace
