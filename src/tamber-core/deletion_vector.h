@@ -32,8 +32,9 @@ class DeletionVector {
 
 inline size_t memory_size(const DeletionVector& deletions) { return sizeof deletions + memory_size(deletions.rows()); }
 
-// Finds rows by their position among those that are not deleted. Positions must ascend: each search starts at the
-// last answer. One user at a time; the deletions (null: none) must outlive it.
+// Finds rows by their position among those that are not deleted. Fast for
+// ascending positions, since each search starts at the last answer. One user at a time; the deletions (null: none) must
+// outlive it.
 class LiveRowLocator {
  public:
   explicit LiveRowLocator(const DeletionVector* deletions) : deletions_(deletions) {}
@@ -43,7 +44,8 @@ class LiveRowLocator {
 
  private:
   const DeletionVector* deletions_;
-  uint64_t left_ = 0;   // no later answer lies below
+  uint32_t last_ = 0;   // position asked for
+  uint64_t left_ = 0;   // no answer for a later one lies below
   uint64_t ahead_ = 0;  // by how much the last answer exceeded its position
 };
 

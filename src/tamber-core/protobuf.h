@@ -19,6 +19,7 @@ Result<Message> decode(std::span<const uint8_t> bytes) {
   return message;
 }
 
-void encode(const google::protobuf::MessageLite& message, MutableBuffer& into);
+// Appends the message. Fails where it would be too large ever to be read again.
+Result<> encode(const google::protobuf::MessageLite& message, MutableBuffer& into);
 
 }  // namespace tamber

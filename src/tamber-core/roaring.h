@@ -1,31 +1,24 @@
-// Compressed sets of 32-bit numbers.
+// Compressed sets of 32-bit numbers, stored as other programs store them too. Written here, since the packaged library
+// writes past its memory for runs that end a container.
 #pragma once
 
-#include <functional>
+#include <algorithm>
+#include <bit>
 #include <span>
 #include <vector>
 
 #include "platform/arrow/buffer.h"
 #include "tamber-core/error.h"
 
-struct roaring_bitmap_s;
-
 namespace tamber {
 
-// A set of unsigned 32-bit numbers, small whether they are sparse, dense or in runs. A value; constant operations may
-// run on many threads at once.
+// A set of unsigned 32-bit numbers, small whether they are sparse or dense. A value; constant operations may run on
+// many threads at once.
 class RoaringBitmap {
  public:
   RoaringBitmap() = default;
   explicit RoaringBitmap(std::span<const uint32_t> values) { insert(values); }
   RoaringBitmap(std::initializer_list<uint32_t> values) : RoaringBitmap(std::span(values.begin(), values.size())) {}
-  RoaringBitmap(const RoaringBitmap& other);
-  RoaringBitmap(RoaringBitmap&& other) noexcept : bits_(std::exchange(other.bits_, nullptr)) {}
-  RoaringBitmap& operator=(RoaringBitmap other) noexcept {
-    std::swap(bits_, other.bits_);
-    return *this;
-  }
-  ~RoaringBitmap();
 
   void insert(uint32_t value);
   void insert(std::span<const uint32_t> values);  // any order, repeats allowed; sorted ones are faster
@@ -35,33 +28,71 @@ class RoaringBitmap {
   bool contains(uint32_t value) const;
   bool contains_range(uint64_t begin, uint64_t end) const;
   uint64_t size() const;
-  bool empty() const;
+  bool empty() const { return containers_.empty(); }
   uint64_t rank(uint32_t value) const;  // how many members are not above the value
   bool intersects(const RoaringBitmap& other) const;
 
   RoaringBitmap& operator|=(const RoaringBitmap& other);
   RoaringBitmap& operator&=(const RoaringBitmap& other);
   RoaringBitmap& operator-=(const RoaringBitmap& other);
-  bool operator==(const RoaringBitmap& other) const;
-  // Everything that is not in this set.
-  RoaringBitmap complement() const;
+  bool operator==(const RoaringBitmap&) const = default;
 
-  // The members in [begin, end), ascending.
-  void for_each(uint64_t begin, uint64_t end, const std::function<void(uint32_t)>& visit) const;
+  // Calls visit(member) for the members in [begin, end), ascending.
+  template <class Visit>
+  void for_each(uint64_t begin, uint64_t end, Visit&& visit) const;
   std::vector<uint32_t> to_vector() const;  // ascending
 
   // The portable format, without run containers.
   size_t serialized_size() const;
   void serialize(MutableBuffer& into) const;
-  // Reads a set from the start of the bytes, with or without run containers. Everything is checked first.
+  // Reads a set from the start of the bytes, with or without run containers. Everything is checked first; the message
+  // of the error says what is wrong.
   static Result<RoaringBitmap> deserialize(std::span<const uint8_t> bytes);
 
  private:
-  roaring_bitmap_s* own();
-  const roaring_bitmap_s* get() const;
+  // The members that share their upper half. Up to kMaxValues are a sorted list of lower halves, more are 65536 bits:
+  // either way `data` holds what files hold.
+  struct Container {
+    static constexpr size_t kMaxValues = 4096;
+    uint16_t key;
+    uint32_t count;
+    std::vector<uint16_t> data;
 
-  roaring_bitmap_s* bits_ = nullptr;  // null: empty
+    bool is_bits() const { return count > kMaxValues; }
+    bool operator==(const Container&) const = default;
+  };
+  struct Bits;
+
+  std::vector<Container>::iterator find(uint16_t key);
+  std::vector<Container>::const_iterator find(uint16_t key) const;
+  // Joins the containers of both sets by key; combine(left, right) changes the left one, which may be empty before and
+  // after.
+  template <class Combine>
+  void combine(const RoaringBitmap& other, bool keep_left, bool keep_right, Combine&& combine);
+
+  std::vector<Container> containers_;  // by key, none empty
 };
+
+template <class Visit>
+void RoaringBitmap::for_each(uint64_t begin, uint64_t end, Visit&& visit) const {
+  for (const auto& container : containers_) {
+    uint64_t base = uint64_t(container.key) << 16;
+    if (base + 65536 <= begin) continue;
+    if (base >= end) return;
+    uint64_t first = begin > base ? begin - base : 0, last = std::min<uint64_t>(end - base, 65536);
+    if (!container.is_bits()) {
+      for (auto value = std::lower_bound(container.data.begin(), container.data.end(), first);
+           value != container.data.end() && *value < last; ++value)
+        visit(static_cast<uint32_t>(base + *value));
+      continue;
+    }
+    for (uint64_t word = first / 16; word * 16 < last; ++word)
+      for (unsigned bits = container.data[word]; bits; bits &= bits - 1) {
+        uint64_t value = word * 16 + std::countr_zero(bits);
+        if (value >= first && value < last) visit(static_cast<uint32_t>(base + value));
+      }
+  }
+}
 
 inline size_t memory_size(const RoaringBitmap& bitmap) { return sizeof bitmap + bitmap.serialized_size(); }
 

@@ -60,6 +60,8 @@ class RowIdTreeMap {
   static Result<RowIdTreeMap> deserialize(std::span<const uint8_t> bytes);
 
  private:
+  void drop_empty();
+
   std::map<uint32_t, FragmentRows> fragments_;
 };
 

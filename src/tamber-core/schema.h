@@ -93,6 +93,9 @@ class Field {
 
   bool matches(const Field& expected, const SchemaCompareOptions& options) const;
 
+  // Takes the dictionaries of a column of this field's type for the field's own.
+  void set_dictionaries(const Array& column);
+
  private:
   TypePtr type_;  // for lists and structs only its id counts
 };

@@ -1,0 +1,79 @@
+#include "tamber-core/cache.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+namespace tamber {
+namespace {
+
+struct Blob {
+  size_t size;
+};
+size_t memory_size(const Blob& blob) { return blob.size; }
+struct Other {};
+size_t memory_size(const Other&) { return 1; }
+
+std::shared_ptr<const Blob> blob(size_t size) { return std::make_shared<const Blob>(size); }
+
+TEST(Cache, ForgetsWhatWasUsedLongestAgo) {
+  Cache cache(100);
+  cache.put("a", blob(40));
+  cache.put("b", blob(40));
+  cache.get<Blob>("a");
+  cache.put("c", blob(40));
+  EXPECT_TRUE(cache.get<Blob>("a"));
+  EXPECT_FALSE(cache.get<Blob>("b"));
+  cache.put("a", blob(60));
+  EXPECT_EQ(cache.store().weight(), 100u);
+  cache.put("a", blob(101));  // takes the old one's place and is not kept
+  EXPECT_FALSE(cache.get<Blob>("a"));
+  EXPECT_TRUE(cache.get<Blob>("c"));
+}
+
+TEST(Cache, KeepsTypesAndPrefixesApart) {
+  Cache cache(1000), one = cache.with_prefix("1"), two = cache.with_prefix("2");
+  auto value = blob(1);
+  one.put("k", value);
+  one.put("k", std::make_shared<const Other>());
+  EXPECT_EQ(one.get<Blob>("k"), value);
+  EXPECT_TRUE(one.get<Other>("k"));
+  EXPECT_FALSE(two.get<Blob>("k"));
+  EXPECT_EQ(cache.store().hits(), 2u);
+  EXPECT_EQ(cache.store().misses(), 1u);
+}
+
+TEST(Cache, LoadsOnceButNotFailures) {
+  Cache cache(1000);
+  int loads = 0;
+  auto load = [&]() -> Result<Blob> {
+    if (++loads == 1) return fail(kIo, "no luck");
+    return Blob{7};
+  };
+  EXPECT_FALSE(cache.get_or_load<Blob>("k", load));
+  EXPECT_EQ((*cache.get_or_load<Blob>("k", load))->size, 7u);
+  EXPECT_EQ((*cache.get_or_load<Blob>("k", load))->size, 7u);
+  EXPECT_EQ(loads, 2);
+  EXPECT_FALSE(Cache::disabled().get<Blob>("k"));
+}
+
+TEST(Cache, ServesManyThreads) {
+  EntryCache cache(10);
+  std::vector<std::thread> threads;
+  for (size_t t = 0; t < 4; ++t)
+    threads.emplace_back([&, t] {
+      for (size_t i = 0; i < 5000; ++i) {
+        std::string key = std::to_string((i * (t + 1)) % 20);
+        if (auto found = cache.get<Blob>(key))
+          EXPECT_EQ(std::to_string(found->size), key);
+        else
+          cache.put(key, blob((i * (t + 1)) % 20));
+      }
+    });
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(cache.store().entries(), 10u);
+}
+
+}  // namespace
+}  // namespace tamber

@@ -1,0 +1,26 @@
+#include "tamber-core/projection.h"
+
+namespace tamber {
+
+const ArrowFieldPtr& row_id_field() {
+  static const auto* made = new ArrowFieldPtr(field(std::string(kRowId), uint64()));
+  return *made;
+}
+
+const ArrowFieldPtr& row_address_field() {
+  static const auto* made = new ArrowFieldPtr(field(std::string(kRowAddress), uint64()));
+  return *made;
+}
+
+void Projection::add(const Schema& schema) {
+  for (const auto* field : schema.all_fields()) {
+    if (field->id >= 0)
+      field_ids.insert(field->id);
+    else if (field->name == kRowId)
+      with_row_id = true;
+    else if (field->name == kRowAddress)
+      with_row_address = true;
+  }
+}
+
+}  // namespace tamber

@@ -1,0 +1,27 @@
+#include "tamber-table/fragment.h"
+
+#include <fmt/format.h>
+
+namespace tamber {
+
+std::optional<uint64_t> Fragment::live_rows() const {
+  if (!deletion_file) return physical_rows;
+  auto deleted = deletion_file->num_deleted_rows;
+  if (!physical_rows || !deleted || *deleted > *physical_rows) return std::nullopt;
+  return *physical_rows - *deleted;
+}
+
+Result<std::optional<FileVersion>> infer_file_version(const std::vector<Fragment>& fragments) {
+  std::optional<FileVersion> found;
+  for (const auto& fragment : fragments)
+    for (const auto& file : fragment.files) {
+      FileVersion version = TRY(file_version(file.version));
+      if (!found) found = version;
+      if (version != *found)
+        return fail(kInvalidInput, fmt::format("All data files must have the same version.  Detected both {} and {}",
+                                               to_text(*found), to_text(version)));
+    }
+  return found;
+}
+
+}  // namespace tamber
