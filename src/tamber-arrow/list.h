@@ -5,10 +5,10 @@
 
 namespace tamber {
 
-// The items that the offsets cover, nothing before or behind. List and LargeList.
-ArrayPtr trimmed_items(const Array& list);
-// The list without items under null rows: those become empty, and the offsets begin at 0.
-Result<ArrayPtr> without_hidden_items(const ArrayPtr& list);
+// The same list, List or LargeList, over just the items that its offsets cover, with offsets from 0 on.
+ArrayPtr trimmed(const Array& list);
+// The same without the items that lie under null rows, which Arrow allows: those rows become empty.
+Result<ArrayPtr> without_hidden_items(const Array& list);
 
 // Vectors of numbers: `dimension` items a row, in one flat column.
 Result<ArrayPtr> make_vectors(ArrayPtr items, int32_t dimension);

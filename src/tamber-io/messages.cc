@@ -43,13 +43,6 @@ std::string byte_string(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
-Result<> decode_message(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message) {
-  if (bytes.size() > INT_MAX || !message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size())))
-    return fail(kIo, fmt::format("failed to decode Protobuf message: {} of {} bytes is damaged", message.GetTypeName(),
-                                 bytes.size()));
-  return {};
-}
-
 Result<uint64_t> write_message(ObjectWriter& writer, const google::protobuf::MessageLite& message) {
   uint64_t position = writer.position();
   size_t size = message.ByteSizeLong();
@@ -87,7 +80,7 @@ Result<> read_message(const Reader& reader, uint64_t position, google::protobuf:
 Result<> read_message(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message) {
   if (bytes.size() < kPrefix || bytes.size() - kPrefix < number_at<uint32_t>(bytes, 0))
     return fail(kIo, fmt::format("{} bytes are too few for a {}", bytes.size(), message.GetTypeName()));
-  return decode_message(bytes.subspan(kPrefix, number_at<uint32_t>(bytes, 0)), message);
+  return decode(bytes.subspan(kPrefix, number_at<uint32_t>(bytes, 0)), message);
 }
 
 Result<Buffer> read_last_block(const Reader& reader) {

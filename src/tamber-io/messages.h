@@ -2,21 +2,11 @@
 // from their end close with a footer of 16 bytes that says where their first message lies.
 #pragma once
 
-#include <google/protobuf/message_lite.h>
-
+#include "tamber-core/protobuf.h"
 #include "tamber-io/reader.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {
-
-// Fills the message, or says which message could not be decoded.
-Result<> decode_message(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message);
-template <class Message>
-Result<Message> decode_message(std::span<const uint8_t> bytes) {
-  Message message;
-  TRY(decode_message(bytes, message));
-  return message;
-}
 
 // Returns the position of the length.
 Result<uint64_t> write_message(ObjectWriter& writer, const google::protobuf::MessageLite& message);

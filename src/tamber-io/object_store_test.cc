@@ -232,7 +232,7 @@ TEST(Messages, AreFramedAndFound) {
   for (uint64_t position : {reader->size() - 2, reader->size() - 9, reader->size() + 1, uint64_t{5}})
     EXPECT_FALSE(read_message<StringValue>(*reader, position)) << position;
   EXPECT_FALSE(read_message<StringValue>(reader->read({4, 10})->bytes()));
-  auto damaged = decode_message<StringValue>(reader->read({0, 4})->bytes()).error().message();
+  auto damaged = decode<StringValue>(reader->read({0, 4})->bytes()).error().message();
   EXPECT_TRUE(damaged.starts_with("failed to decode Protobuf message: google.protobuf.StringValue")) << damaged;
   EXPECT_EQ(read_metadata_offset(Buffer::copy_of(std::string_view("A\0\n", 3)).bytes()).error().message(),
             "does not have sufficient data, len: 3, bytes: b\"A\\0\\n\"");

@@ -19,12 +19,13 @@ T number_at(const Buffer& bytes, uint64_t offset) {
   return value;
 }
 
-void append_message(MutableBuffer& bytes, const google::protobuf::MessageLite& message) {
+Result<> append_message(MutableBuffer& bytes, const google::protobuf::MessageLite& message) {
   size_t start = bytes.size();
   bytes.append_value(uint32_t(0));
-  encode(message, bytes);
+  TRY(encode(message, bytes));
   uint32_t length = static_cast<uint32_t>(bytes.size() - start - sizeof length);
   std::memcpy(bytes.data() + start, &length, sizeof length);
+  return {};
 }
 
 Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section) {
@@ -110,12 +111,10 @@ Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetada
     table::IndexSection section;
     for (auto& index : indices) *section.add_indices() = to_message(index);
     manifest.index_section = bytes.size();
-    append_message(bytes, section);
+    TRY(append_message(bytes, section));
   }
   uint64_t position = bytes.size();
-  append_message(bytes, to_message(manifest));
-  if (bytes.size() - position > std::numeric_limits<uint32_t>::max())
-    return fail(kInternalError, "a manifest of more than 4 GiB");
+  TRY(append_message(bytes, to_message(manifest)));
   bytes.append_value(position);
   bytes.append_value(uint16_t(0));
   bytes.append_value(uint16_t(1));

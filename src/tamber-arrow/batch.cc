@@ -1,0 +1,248 @@
+#include "tamber-arrow/batch.h"
+
+#include <fmt/format.h>
+
+#include "tamber-arrow/list.h"
+
+namespace tamber {
+namespace {
+
+bool is_list(const DataType& type) { return type.id == TypeId::List || type.id == TypeId::LargeList; }
+bool is_list_of_structs(const DataType& type) { return is_list(type) && type.item()->type->id == TypeId::Struct; }
+
+TypePtr list_type(TypeId id, ArrowFieldPtr item) { return id == TypeId::List ? list(item) : large_list(item); }
+
+struct Columns {
+  std::vector<ArrowFieldPtr> fields;
+  std::vector<ArrayPtr> arrays;
+
+  void append(ArrowFieldPtr field, ArrayPtr array) {
+    fields.push_back(std::move(field));
+    arrays.push_back(std::move(array));
+  }
+};
+
+// Finds fields by name. Those asked for usually come in the order in which they lie, so each search begins behind the
+// last find.
+class FieldFinder {
+ public:
+  explicit FieldFinder(const std::vector<ArrowFieldPtr>& fields) : fields_(fields) {}
+
+  std::optional<size_t> find(std::string_view name) {
+    for (size_t i = 0; i < fields_.size(); ++i) {
+      size_t at = next_ + i < fields_.size() ? next_ + i : next_ + i - fields_.size();
+      if (fields_[at]->name != name) continue;
+      next_ = at + 1 < fields_.size() ? at + 1 : 0;
+      return at;
+    }
+    return std::nullopt;
+  }
+
+ private:
+  const std::vector<ArrowFieldPtr>& fields_;
+  size_t next_ = 0;
+};
+
+// -- Choosing columns ----------------------------------------------------------------------------------------------
+
+Result<ArrayPtr> fit(const ArrayPtr& array, const DataType& wanted, bool skip_missing);
+
+Result<Columns> choose(const std::vector<ArrowFieldPtr>& fields, const std::vector<ArrayPtr>& arrays,
+                       const std::vector<ArrowFieldPtr>& wanted, bool skip_missing) {
+  Columns chosen;
+  FieldFinder finder(fields);
+  for (const auto& field : wanted) {
+    auto at = finder.find(field->name);
+    if (!at) {
+      if (skip_missing) continue;
+      return fail(kArrowSchema, fmt::format("field {} does not exist in the RecordBatch", field->name));
+    }
+    ArrayPtr array = TRY(fit(arrays[*at], *field->type, skip_missing));
+    if (*array->type == *field->type)
+      chosen.append(field, std::move(array));
+    else if (skip_missing)
+      chosen.append(field->with_type(array->type), array);
+    else
+      return fail(kInvalidArgument, fmt::format("Incorrect datatype for field {}, expected {} got {}", field->name,
+                                                field->type->display(), array->type->display()));
+  }
+  return chosen;
+}
+
+// The array without the members of structs that the type lacks. Other types stay as they are, whatever is wanted.
+Result<ArrayPtr> fit(const ArrayPtr& array, const DataType& wanted, bool skip_missing) {
+  const DataType& type = *array->type;
+  if (type.id != wanted.id || type == wanted) return array;
+  if (type.id == TypeId::Struct) {
+    Columns chosen = TRY(choose(type.fields, array->children, wanted.fields, skip_missing));
+    return make_struct(struct_type(std::move(chosen.fields)), array->length, std::move(chosen.arrays), array->validity);
+  }
+  if (!is_list(type)) return array;
+  auto list = std::make_shared<Array>(*array);
+  list->children = {TRY(fit(array->children[0], *wanted.item()->type, skip_missing))};
+  list->type = list_type(type.id, wanted.item()->with_type(list->children[0]->type));
+  return list;
+}
+
+// -- Joining columns -----------------------------------------------------------------------------------------------
+
+ArrowFieldPtr joined_field(const ArrowField& left, const TypePtr& type) {
+  return field(left.name, type, left.nullable);
+}
+
+Result<Columns> join(const std::vector<ArrowFieldPtr>& left_fields, const std::vector<ArrayPtr>& left,
+                     const std::vector<ArrowFieldPtr>& right_fields, const std::vector<ArrayPtr>& right);
+
+// One side's members of a joined struct, null where that side is null but the joined row is not.
+void reveal(const Array& side, const Bitmap& joined, std::vector<ArrowFieldPtr>& fields,
+            std::vector<ArrayPtr>& members) {
+  size_t valid = joined.present() ? joined.count() : side.length;
+  if (side.length - side.null_count() == valid) return;
+  for (size_t i = 0; i < members.size(); ++i) {
+    if (members[i]->type->id != TypeId::Null)
+      members[i] = with_validity(*members[i], both(members[i]->validity, side.validity));
+    fields[i] = fields[i]->with_nullable(true);
+  }
+}
+
+Result<ArrayPtr> join_structs(const Array& left, const Array& right) {
+  Bitmap validity;
+  if (left.validity.present() && right.validity.present())
+    validity = combine_bits(left.validity, right.validity, [](uint64_t a, uint64_t b) { return a | b; });
+  auto left_fields = left.type->fields, right_fields = right.type->fields;
+  auto left_members = left.children, right_members = right.children;
+  reveal(left, validity, left_fields, left_members);
+  reveal(right, validity, right_fields, right_members);
+  Columns columns = TRY(join(left_fields, left_members, right_fields, right_members));
+  return make_struct(struct_type(std::move(columns.fields)), left.length, std::move(columns.arrays),
+                     std::move(validity));
+}
+
+// The rows of one list with the item members of both; those that it has not itself are null.
+Result<ArrayPtr> widen(const Array& list, const DataType& left, const DataType& right) {
+  const Array& items = *list.children[0];
+  auto members = left.item()->type->fields;
+  FieldFinder known(left.item()->type->fields);
+  for (const auto& field : right.item()->type->fields)
+    if (!known.find(field->name)) members.push_back(field);
+  std::vector<ArrayPtr> children;
+  FieldFinder mine(items.type->fields);
+  for (auto& field : members) {
+    auto at = mine.find(field->name);
+    children.push_back(at ? items.children[*at] : make_nulls(field->type, items.length));
+    // The side with the data decides about types.
+    if (at)
+      field = items.type->fields[*at];
+    else
+      field = field->with_nullable(true);
+  }
+  auto result = std::make_shared<Array>(list);
+  result->children = {make_struct(struct_type(std::move(members)), items.length, std::move(children), items.validity)};
+  result->type = list_type(list.type->id, field(left.item()->name, result->children[0]->type));
+  return result;
+}
+
+Result<ArrayPtr> join_lists(const Array& left, const Array& right) {
+  if (left.null_count() == left.length) return widen(right, *left.type, *right.type);
+  if (right.null_count() == right.length) return widen(left, *left.type, *right.type);
+  ArrayPtr mine = trimmed(left), theirs = trimmed(right);
+  size_t offsets = (left.length + 1) * (left.type->id == TypeId::List ? 4 : 8);
+  if (std::memcmp(mine->values.data(), theirs->values.data(), offsets) != 0)
+    return fail(kInvalidArgument, "Attempt to merge list struct arrays which do not have same offsets");
+  ArrayPtr items = TRY(join_structs(*mine->children[0], *theirs->children[0]));
+  const ArrowField& item = *left.type->item();
+  TypePtr type = list_type(left.type->id, field(item.name, items->type, item.nullable));
+  return make_list(std::move(type), left.length, mine->values, std::move(items), left.validity);
+}
+
+Result<Columns> join(const std::vector<ArrowFieldPtr>& left_fields, const std::vector<ArrayPtr>& left,
+                     const std::vector<ArrowFieldPtr>& right_fields, const std::vector<ArrayPtr>& right) {
+  Columns joined;
+  FieldFinder in_right(right_fields), in_left(left_fields);
+  for (size_t i = 0; i < left.size(); ++i) {
+    const DataType& type = *left_fields[i]->type;
+    auto at = in_right.find(left_fields[i]->name);
+    const DataType* other = at ? &*right_fields[*at]->type : nullptr;
+    ArrayPtr both;
+    if (other && other->id == type.id && type != *other) {
+      if (type.id == TypeId::Struct) both = TRY(join_structs(*left[i], *right[*at]));
+      if (is_list_of_structs(type) && is_list_of_structs(*other)) both = TRY(join_lists(*left[i], *right[*at]));
+    }
+    if (both)
+      joined.append(joined_field(*left_fields[i], both->type), both);
+    else
+      joined.append(left_fields[i], left[i]);
+  }
+  for (size_t i = 0; i < right.size(); ++i)
+    if (!in_left.find(right_fields[i]->name)) joined.append(right_fields[i], right[i]);
+  return joined;
+}
+
+}  // namespace
+
+Result<ArrowSchemaPtr> with_column(const ArrowSchema& schema, ArrowFieldPtr field, std::optional<size_t> at) {
+  if (schema.index_of(field->name)) {
+    if (!at)
+      return fail(kArrowSchema, fmt::format("Can not append column {} on schema: {}", field->name, schema.display()));
+    return fail(kArrowSchema,
+                fmt::format("Failed to modify schema: Inserting column {} would create a duplicate column "
+                            "in schema: {}",
+                            field->name, schema.display()));
+  }
+  auto fields = schema.fields;
+  fields.insert(fields.begin() + at.value_or(fields.size()), std::move(field));
+  return platform::schema(std::move(fields), schema.metadata);
+}
+
+Result<RecordBatch> with_column(const RecordBatch& batch, ArrowFieldPtr field, ArrayPtr column,
+                                std::optional<size_t> at) {
+  auto schema = TRY(with_column(*batch.schema, std::move(field), at));
+  auto columns = batch.columns;
+  columns.insert(columns.begin() + at.value_or(columns.size()), std::move(column));
+  return RecordBatch::make(std::move(schema), std::move(columns), batch.num_rows);
+}
+
+RecordBatch without_column(const RecordBatch& batch, std::string_view name) {
+  std::vector<size_t> kept;
+  for (size_t i = 0; i < batch.columns.size(); ++i)
+    if (batch.schema->fields[i]->name != name) kept.push_back(i);
+  return batch.project(kept);
+}
+
+Result<RecordBatch> replace_column(const RecordBatch& batch, std::string_view name, ArrayPtr column, TypePtr type) {
+  auto at = batch.schema->index_of(name);
+  if (!at) return fail(kArrowSchema, fmt::format("Field {} does not exist", name));
+  ArrowSchemaPtr schema = batch.schema;
+  if (type) {
+    auto fields = schema->fields;
+    fields[*at] = field(std::string(name), std::move(type), fields[*at]->nullable);
+    schema = platform::schema(std::move(fields), schema->metadata);
+  }
+  auto columns = batch.columns;
+  columns[*at] = std::move(column);
+  return RecordBatch::make(std::move(schema), std::move(columns), batch.num_rows);
+}
+
+Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema) {
+  Columns chosen = TRY(choose(batch.schema->fields, batch.columns, schema.fields, false));
+  return RecordBatch::make(platform::schema(std::move(chosen.fields), batch.schema->metadata), std::move(chosen.arrays),
+                           batch.num_rows);
+}
+
+Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right) {
+  if (left.num_rows != right.num_rows)
+    return fail(kInvalidArgument, fmt::format("Attempt to merge two RecordBatch with different sizes: {} != {}",
+                                              left.num_rows, right.num_rows));
+  Columns joined = TRY(join(left.schema->fields, left.columns, right.schema->fields, right.columns));
+  return RecordBatch{platform::schema(std::move(joined.fields), left.schema->metadata), left.num_rows,
+                     std::move(joined.arrays)};
+}
+
+Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right, const ArrowSchema& schema) {
+  RecordBatch all = TRY(merge(left, right));
+  Columns chosen = TRY(choose(all.schema->fields, all.columns, schema.fields, true));
+  return RecordBatch::make(platform::schema(std::move(chosen.fields), all.schema->metadata), std::move(chosen.arrays),
+                           all.num_rows);
+}
+
+}  // namespace tamber
