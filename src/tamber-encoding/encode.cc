@@ -1,0 +1,286 @@
+#include "tamber-encoding/encode.h"
+
+#include <fmt/format.h>
+#include <zstd.h>
+
+#include <charconv>
+#include <unordered_map>
+
+#include "platform/arrow/builder.h"
+#include "platform/arrow/compute.h"
+#include "platform/base/environment.h"
+
+namespace tamber {
+namespace {
+
+using encodings::ArrayEncoding;
+
+size_t count_rows(std::span<const ArrayPtr> arrays) {
+  size_t rows = 0;
+  for (const auto& array : arrays) rows += array->length;
+  return rows;
+}
+
+size_t count_nulls(std::span<const ArrayPtr> arrays) {
+  size_t nulls = 0;
+  for (const auto& array : arrays) nulls += array->null_count();
+  return nulls;
+}
+
+Buffer join_validity(std::span<const ArrayPtr> arrays) {
+  BitmapBuilder bits(count_rows(arrays));
+  for (const auto& array : arrays)
+    array->validity.present() ? bits.append(array->validity) : bits.append(array->length, true);
+  return std::move(bits).finish().to_buffer();
+}
+
+// Encodes one page. Buffers are numbered in the order in which they are added.
+class PageEncoder {
+ public:
+  explicit PageEncoder(EncodedPage& page) : page_(page) {}
+
+  Result<ArrayEncoding> encode(std::span<const ArrayPtr> arrays, const Metadata* metadata) {
+    const DataType& type = *arrays[0]->type;
+    if (type.id == TypeId::Dictionary) return encode_dictionary_column(arrays);
+    if (layout_of(type) == Layout::Bytes32 || layout_of(type) == Layout::Bytes64) {
+      if (metadata && type.id == TypeId::Utf8)
+        if (auto encoding = TRY(try_dictionary(arrays))) return *std::move(encoding);
+      return encode_bytes(arrays, metadata);
+    }
+    ArrayEncoding encoding;
+    auto& nullable = *encoding.mutable_nullable();
+    size_t nulls = count_nulls(arrays);
+    if (nulls == count_rows(arrays)) {
+      nullable.mutable_all_nulls();
+    } else if (nulls > 0) {
+      auto& some = *nullable.mutable_some_nulls();
+      *some.mutable_validity() = flat(1, {join_validity(arrays)});
+      *some.mutable_values() = TRY(encode_plain(arrays));
+    } else {
+      *nullable.mutable_no_nulls()->mutable_values() = TRY(encode_plain(arrays));
+    }
+    return encoding;
+  }
+
+  ArrayEncoding flat(uint64_t bits, std::vector<Buffer> pieces) {
+    ArrayEncoding encoding;
+    encoding.mutable_flat()->set_bits_per_value(bits);
+    encoding.mutable_flat()->mutable_buffer()->set_buffer_index(static_cast<uint32_t>(page_.buffers.size()));
+    page_.buffers.push_back(std::move(pieces));
+    return encoding;
+  }
+
+  // 64-bit numbers as every page of offsets has them.
+  ArrayEncoding numbers(std::vector<uint64_t> values) {
+    ArrayEncoding encoding;
+    *encoding.mutable_nullable()->mutable_no_nulls()->mutable_values() = flat(64, {Buffer::adopt(std::move(values))});
+    return encoding;
+  }
+
+ private:
+  // The values alone, whatever lies under nulls.
+  Result<ArrayEncoding> encode_plain(std::span<const ArrayPtr> arrays) {
+    const DataType& type = *arrays[0]->type;
+    if (type.id == TypeId::FixedSizeList) {
+      std::vector<ArrayPtr> items;
+      for (const auto& array : arrays) items.push_back(array->children[0]);
+      ArrayEncoding encoding;
+      encoding.mutable_fixed_size_list()->set_dimension(static_cast<uint32_t>(type.size));
+      *encoding.mutable_fixed_size_list()->mutable_items() = TRY(encode(items, nullptr));
+      return encoding;
+    }
+    if (type.id == TypeId::Boolean) {
+      BitmapBuilder bits(count_rows(arrays));
+      for (const auto& array : arrays) bits.append(array->bits);
+      return flat(1, {std::move(bits).finish().to_buffer()});
+    }
+    auto width = byte_width(type);
+    if (layout_of(type) != Layout::Fixed || !width)
+      return fail(kNotSupported, "columns of type " + type.display() + " cannot be stored");
+    std::vector<Buffer> pieces;
+    for (const auto& array : arrays) pieces.push_back(array->values.slice(0, array->length * *width));
+    return flat(*width * 8, std::move(pieces));
+  }
+
+  Result<ArrayEncoding> encode_bytes(std::span<const ArrayPtr> arrays, const Metadata* metadata) {
+    std::vector<uint64_t> ends;
+    std::vector<Buffer> bytes;
+    uint64_t size = 0;
+    size_t rows = count_rows(arrays);
+    bool any_value = count_nulls(arrays) < rows;
+    ends.reserve(rows);
+    for (const auto& array : arrays) {
+      auto append = [&](auto offsets) {
+        for (size_t i = 1; i < offsets.size(); ++i) ends.push_back(size + (offsets[i] - offsets[0]));
+        bytes.push_back(array->bytes.slice(offsets[0], offsets.back() - offsets[0]));
+        size += bytes.back().size();
+      };
+      if (!any_value)
+        ends.insert(ends.end(), array->length, 0);
+      else if (layout_of(*array->type) == Layout::Bytes32)
+        append(array->offsets<int32_t>());
+      else
+        append(array->offsets<int64_t>());
+    }
+    uint64_t adjustment = rows ? size + 1 : 0;
+    size_t at = 0;
+    for (const auto& array : arrays) {
+      if (array->validity.present())
+        for (size_t i = 0; i < array->length; ++i) ends[at + i] += array->validity[i] ? 0 : adjustment;
+      at += array->length;
+    }
+    ArrayEncoding encoding;
+    auto& binary = *encoding.mutable_binary();
+    binary.set_null_adjustment(adjustment);
+    *binary.mutable_indices() = numbers(std::move(ends));
+    std::optional<encodings::Compression> compression;
+    if (metadata) compression = TRY(compress(*metadata, bytes));
+    *binary.mutable_bytes() = flat(8, std::move(bytes));
+    if (compression) *binary.mutable_bytes()->mutable_flat()->mutable_compression() = *compression;
+    return encoding;
+  }
+
+  // What a field's metadata asks for: "none" or "zstd"; other schemes are left aside, as they always were.
+  static Result<std::optional<encodings::Compression>> compress(const Metadata& metadata, std::vector<Buffer>& bytes) {
+    auto scheme = metadata.find("tamber-encoding:compression");
+    if (scheme == metadata.end() || (scheme->second != "none" && scheme->second != "zstd")) return std::nullopt;
+    encodings::Compression compression;
+    compression.set_scheme(scheme->second);
+    if (auto level = metadata.find("tamber-encoding:compression-level"); level != metadata.end()) {
+      std::string_view text = level->second;
+      if (text.starts_with('+')) text.remove_prefix(1);
+      int32_t value = 0;
+      auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+      if (error == std::errc() && end == text.data() + text.size()) compression.set_level(value);
+    }
+    if (scheme->second == "zstd") {
+      MutableBuffer all;
+      for (const Buffer& piece : bytes) all.append(piece.data(), piece.size());
+      MutableBuffer packed(ZSTD_compressBound(all.size()));
+      size_t size = ZSTD_compress(packed.data(), packed.size(), all.data(), all.size(), compression.level());
+      if (ZSTD_isError(size)) return fail(kIo, fmt::format("zstd: {}", ZSTD_getErrorName(size)));
+      packed.resize(size);
+      bytes = {std::move(packed).freeze()};
+    }
+    return compression;
+  }
+
+  // Few distinct texts become one byte a row. Key 0 is null, so there is room for 255 of them.
+  Result<std::optional<ArrayEncoding>> try_dictionary(std::span<const ArrayPtr> arrays) {
+    uint64_t threshold = std::min<uint64_t>(environment_number("TAMBER_DICT_ENCODING_THRESHOLD", 100), 256);
+    size_t rows = count_rows(arrays);
+    if (rows < threshold) return std::nullopt;
+    std::unordered_map<std::string_view, uint8_t> keys;
+    BytesBuilder<int32_t> entries(utf8());
+    std::vector<uint8_t> indices;
+    indices.reserve(rows);
+    for (const auto& array : arrays) {
+      TextColumn<int32_t> texts(*array);
+      for (size_t i = 0; i < array->length; ++i) {
+        if (array->is_null(i)) {
+          indices.push_back(0);
+          continue;
+        }
+        auto [entry, is_new] = keys.emplace(texts[i], static_cast<uint8_t>(keys.size() + 1));
+        if (is_new) {
+          if (keys.size() >= threshold) return std::nullopt;
+          TRY(entries.append(texts[i]));
+        }
+        indices.push_back(entry->second);
+      }
+    }
+    if (keys.empty()) entries.append_null();
+    return TRY(dictionary(make_fixed(uint8(), std::move(indices)), std::move(entries).finish()));
+  }
+
+  Result<ArrayEncoding> dictionary(ArrayPtr indices, ArrayPtr items) {
+    ArrayEncoding encoding;
+    auto& dictionary = *encoding.mutable_dictionary();
+    dictionary.set_num_dictionary_items(static_cast<uint32_t>(items->length));
+    *dictionary.mutable_indices() = TRY(encode({&indices, 1}, nullptr));
+    *dictionary.mutable_items() = TRY(encode({&items, 1}, nullptr));
+    return encoding;
+  }
+
+  // A column with a dictionary keeps it, page by page. Null rows point at an entry that is null.
+  Result<ArrayEncoding> encode_dictionary_column(std::span<const ArrayPtr> arrays) {
+    const DataType& type = *arrays[0]->type;
+    auto joined = concat(arrays);
+    if (!joined && joined.error().is(kKeyOverflow)) {
+      std::vector<ArrayPtr> wide;
+      for (const auto& array : arrays) {
+        auto keys = TRY(cast(make_fixed(type.key, array->length, array->values, array->validity), uint32()));
+        wide.push_back(make_dictionary(platform::dictionary(uint32(), type.value), array->length, keys->values,
+                                       array->dictionary, array->validity));
+      }
+      joined = concat(wide);
+    }
+    const ArrayPtr column = TRY(std::move(joined));
+    const TypePtr& key = column->type->key;
+    ArrayPtr keys = make_fixed(key, column->length, column->values);
+    ArrayPtr items = column->dictionary;
+    size_t nulls = column->null_count();
+    if (nulls == column->length) {
+      MutableBuffer zeros;
+      zeros.pad(column->length * *byte_width(*key));
+      return dictionary(make_fixed(key, column->length, std::move(zeros).freeze()), make_nulls(type.value, 1));
+    }
+    if (nulls > 0) {
+      auto null_key = static_cast<uint64_t>(items->length);
+      items = TRY(concat(std::vector<ArrayPtr>{items, make_nulls(type.value, 1)}));
+      // Keys under nulls may be anything, so they are not looked at.
+      std::vector<uint64_t> with_null(column->length);
+      visit_width(*byte_width(*key), [&]<class T>(T) {
+        auto old = column->as<T>();
+        for (size_t i = 0; i < old.size(); ++i) with_null[i] = column->validity[i] ? old[i] : null_key;
+      });
+      auto wide = make_fixed(uint64(), std::move(with_null));
+      auto narrow = cast(wide, key);
+      keys = narrow ? *narrow : TRY(cast(wide, uint32()));
+    }
+    return dictionary(std::move(keys), std::move(items));
+  }
+
+  EncodedPage& page_;
+};
+
+}  // namespace
+
+Result<EncodedPage> encode_values(std::span<const ArrayPtr> arrays, const Metadata& metadata) {
+  EncodedPage page{.num_rows = count_rows(arrays)};
+  page.description = TRY(PageEncoder(page).encode(arrays, &metadata));
+  return page;
+}
+
+Result<EncodedPage> encode_list_offsets(std::span<const ArrayPtr> arrays) {
+  EncodedPage page{.num_rows = count_rows(arrays)};
+  std::vector<uint64_t> ends;
+  ends.reserve(page.num_rows);
+  uint64_t items = 0;
+  for (const auto& array : arrays) {
+    auto append = [&](auto offsets) {
+      for (size_t i = 1; i < offsets.size(); ++i) ends.push_back(items + (offsets[i] - offsets[0]));
+      items += offsets.back() - offsets[0];
+    };
+    array->type->id == TypeId::List ? append(array->offsets<int32_t>()) : append(array->offsets<int64_t>());
+  }
+  size_t at = 0;
+  for (const auto& array : arrays) {
+    if (array->validity.present())
+      for (size_t i = 0; i < array->length; ++i) ends[at + i] += array->validity[i] ? 0 : items + 1;
+    at += array->length;
+  }
+  auto& list = *page.description.mutable_list();
+  *list.mutable_offsets() = PageEncoder(page).numbers(std::move(ends));
+  list.set_null_offset_adjustment(items + 1);
+  list.set_num_items(items);
+  return page;
+}
+
+EncodedPage encode_struct_header(uint64_t num_rows) {
+  EncodedPage page{.num_rows = num_rows};
+  page.description.mutable_struct_();
+  return page;
+}
+
+}  // namespace tamber

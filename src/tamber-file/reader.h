@@ -1,0 +1,82 @@
+// Reading a data file.
+#pragma once
+
+#include "tamber-core/cache.h"
+#include "tamber-core/file_version.h"
+#include "tamber-core/schema.h"
+#include "tamber-encoding/decode.h"
+
+namespace tamber {
+
+// What a file says of itself. Immutable, and worth caching: opening the file again then reads nothing.
+struct FileMetadata {
+  Schema schema;
+  uint64_t num_rows = 0;
+  FileVersion version = FileVersion::V2_0;
+  std::vector<std::vector<StoredPage>> columns;
+  std::vector<ByteRange> global_buffers;
+  size_t memory = 0;  // roughly, for the budget of a cache
+};
+using FileMetadataPtr = std::shared_ptr<const FileMetadata>;
+
+// Which columns a read returns, and where the file has them. An immutable value, made once for many reads.
+struct FileProjection {
+  SchemaPtr schema;
+  ArrowSchemaPtr arrow;
+  std::map<int32_t, uint32_t> columns;  // by field id
+
+  // All columns of a file that was written with this schema.
+  static FileProjection whole(Schema schema);
+  // Some fields of a table, of which the table recorded the columns.
+  static FileProjection of(Schema schema, std::span<const int32_t> field_ids, std::span<const int32_t> column_indices);
+};
+
+// One batch on its way. read() may be called once, by any thread that may wait; several batches of one read at the same
+// time. What lies in the page cache is read and decoded on the compute pool without a thread switch in between.
+struct FileBatch {
+  uint32_t num_rows;
+  std::move_only_function<Result<RecordBatch>()> read;
+};
+
+// Some rows of an open file in batches of one size, the last one of the rest. Pulled by one thread; what was pulled
+// does not need this any longer.
+class FileRead {
+ public:
+  std::optional<FileBatch> next();
+  uint64_t num_rows() const { return num_rows_; }
+
+ private:
+  friend class FileReader;
+  struct Plan;
+  std::shared_ptr<const Plan> plan_;
+  uint64_t num_rows_ = 0;
+  uint64_t at_ = 0;
+  size_t range_ = 0;       // of the plan's ranges, the one that the next batch begins in
+  uint64_t in_range_ = 0;  // and how far into it
+  uint32_t batch_size_ = 0;
+};
+
+// An open data file. A value, cheap to copy; any thread may read, and reads may run at the same time.
+class FileReader {
+ public:
+  static Result<FileReader> open(const FileScheduler& file);
+  // With metadata from an earlier open of the same file.
+  FileReader(FileScheduler file, FileMetadataPtr metadata) : file_(std::move(file)), metadata_(std::move(metadata)) {}
+
+  const FileMetadataPtr& metadata() const { return metadata_; }
+  uint64_t num_rows() const { return metadata_->num_rows; }
+
+  // Rows come in the order of the selection, whatever it is. Smaller priorities are read first.
+  Result<FileRead> read(const RowSelection& rows, uint32_t batch_size, const FileProjection& projection,
+                        uint64_t priority = 0) const;
+  // The same rows as one batch.
+  Result<RecordBatch> read_all(const RowSelection& rows, const FileProjection& projection, uint64_t priority = 0) const;
+
+  Result<Buffer> global_buffer(uint32_t index) const;
+
+ private:
+  FileScheduler file_;
+  FileMetadataPtr metadata_;
+};
+
+}  // namespace tamber
