@@ -1,4 +1,4 @@
-// Files through the store beside the bare system calls. The file that is read lies in the page cache.
+// Files through the store beside the bare system calls. But for the "cold" ones, reads are served by the page cache.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -79,6 +79,27 @@ void new_buffer_scheduler_ahead(benchmark::State& state) {
   });
 }
 
+// The whole file from the device, in one piece: the scheduler reads parts of it at once.
+void cold_pread(benchmark::State& state) {
+  auto& files = fixture();
+  for (auto _ : state) {
+    posix_fadvise(files.fd, 0, 0, POSIX_FADV_DONTNEED);
+    MutableBuffer into(kFileSize);
+    for (uint64_t at = 0; at < kFileSize;) {
+      auto count = pread(files.fd, into.data() + at, kFileSize - at, static_cast<off_t>(at));
+      if (count <= 0) abort();
+      at += static_cast<uint64_t>(count);
+    }
+  }
+}
+void cold_scheduler(benchmark::State& state) {
+  auto& files = fixture();
+  for (auto _ : state) {
+    posix_fadvise(files.fd, 0, 0, POSIX_FADV_DONTNEED);
+    benchmark::DoNotOptimize(files.file->read({0, kFileSize}).value());
+  }
+}
+
 void write_plain(benchmark::State& state) {
   auto& files = fixture();
   std::string block(1 << 20, 'x');
@@ -115,6 +136,8 @@ TAMBER_READS(reused_buffer_scheduler);
 TAMBER_READS(new_buffer_pread);
 TAMBER_READS(new_buffer_scheduler);
 TAMBER_READS(new_buffer_scheduler_ahead);
+BENCHMARK(cold_pread)->UseRealTime();
+BENCHMARK(cold_scheduler)->UseRealTime();
 BENCHMARK(write_plain)->Arg(2000)->Arg(256 << 20)->UseRealTime();
 BENCHMARK(write_store)->Arg(2000)->Arg(256 << 20)->UseRealTime();
 

@@ -8,8 +8,8 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <exception>
 #include <mutex>
-#include <system_error>
 #include <thread>
 
 #include "platform/base/environment.h"
@@ -36,7 +36,7 @@ class ThreadPool final : public Pool {
     try {
       std::thread([this] { serve(); }).detach();
       return true;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       // Those who run already will get to it.
       lock.lock();
       if (--threads_ > 0) return true;

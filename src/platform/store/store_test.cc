@@ -19,6 +19,7 @@ namespace {
 
 std::vector<std::string>* calls = nullptr;
 int fsync_failure = 0;
+bool old_file_system = false;  // renames know no flags
 
 std::string name_of(int fd) { return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fd)).filename(); }
 
@@ -38,6 +39,10 @@ extern "C" int fsync(int fd) {
 }
 
 extern "C" int renameat2(int from_directory, const char* from, int to_directory, const char* to, unsigned flags) {
+  if (old_file_system && flags) {
+    errno = EINVAL;
+    return -1;
+  }
   note("rename to " + std::filesystem::path(to).filename().string());
   return static_cast<int>(::syscall(SYS_renameat2, from_directory, from, to_directory, to, flags));
 }
@@ -177,6 +182,7 @@ class LocalStore : public testing::Test {
   ~LocalStore() override {
     calls = nullptr;
     fsync_failure = 0;
+    old_file_system = false;
   }
   std::vector<std::string> files() {
     std::vector<std::string> names;
@@ -237,6 +243,14 @@ TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
   EXPECT_TRUE(store->head(path.child("below")).error().is(kObjectNotFound));
   EXPECT_TRUE(store->remove_directory(path.child("below")).error().is(kObjectNotFound));
   EXPECT_EQ(text_of(*store, path), "abc");
+}
+
+TEST_F(LocalStore, NeverReplacesOnOldFileSystemsEither) {
+  old_file_system = true;
+  EXPECT_TRUE(store->put(path, bytes("first"), IfExists::Fail));
+  EXPECT_TRUE(store->put(path, bytes("second"), IfExists::Fail).error().is(kObjectExists));
+  EXPECT_EQ(text_of(*store, path), "first");
+  EXPECT_EQ(files(), Names{"object.bin"});
 }
 
 TEST_F(LocalStore, AKilledWriterLeavesOnlyWhatCleanupRecognises) {
