@@ -4,6 +4,7 @@
 
 #include "tamber-core/protobuf.h"
 #include "tamber-io/messages.h"
+#include "tamber-table/dictionaries.h"
 
 namespace tamber {
 namespace {
@@ -36,6 +37,7 @@ Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section
 
 // The end of a manifest's file, from some place before the manifest on.
 struct Tail {
+  ReaderPtr file;
   Buffer bytes;
   uint64_t begin;     // where in the file the bytes begin
   uint64_t position;  // where in the file the manifest does, with its length
@@ -46,8 +48,7 @@ struct Tail {
   }
 };
 
-Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
-  auto reader = TRY(store.open(path, size));
+Result<Tail> read_tail(ReaderPtr reader) {
   uint64_t end = reader->size();
   uint64_t begin = end > kFirstRead ? end - kFirstRead : 0;
   Buffer bytes = TRY(reader->read({begin, end}));
@@ -70,7 +71,14 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
   if (recorded != length)
     return fail(kIo,
                 fmt::format("Invalid format: manifest length does not match. Expected {}, got {}", recorded, length));
-  return Tail{std::move(bytes), begin, position};
+  return Tail{std::move(reader), std::move(bytes), begin, position};
+}
+
+Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
+  auto tail = read_tail(TRY(store.open(path, size)));
+  // The size may have been that of a table that was here before.
+  if (!tail && size) return read_tail(TRY(store.open(path)));
+  return tail;
 }
 
 }  // namespace
@@ -78,6 +86,11 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   Tail tail = TRY(read_tail(store, path, size));
   ManifestFile file{TRY(from_message(TRY(decode<table::Manifest>(tail.message().bytes())))), std::nullopt};
+  if (has_dictionaries(*file.manifest.schema)) {
+    Schema schema = *file.manifest.schema;
+    TRY(load_dictionaries(schema, *tail.file));
+    file.manifest.schema = std::make_shared<const Schema>(std::move(schema));
+  }
   auto section = file.manifest.index_section;
   if (!section)
     file.indices.emplace();
@@ -106,6 +119,11 @@ Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const 
 
 Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices) {
   MutableBuffer bytes;
+  if (has_dictionaries(*manifest.schema)) {
+    Schema schema = *manifest.schema;
+    TRY(store_dictionaries(schema, bytes));
+    manifest.schema = std::make_shared<const Schema>(std::move(schema));
+  }
   manifest.index_section.reset();
   if (!indices.empty()) {
     table::IndexSection section;
