@@ -18,6 +18,7 @@ struct FileMetadata {
   size_t memory = 0;  // roughly, for the budget of a cache
 };
 using FileMetadataPtr = std::shared_ptr<const FileMetadata>;
+inline size_t memory_size(const FileMetadata& metadata) { return metadata.memory; }
 
 // Which columns a read returns, and where the file has them. An immutable value, made once for many reads.
 struct FileProjection {

@@ -16,12 +16,6 @@ Result<std::shared_ptr<const DeletionVector>> FileFragment::deletions() const {
       key, [&] { return read_deletions(*dataset_.store(), dataset_.base(), id(), file); });
 }
 
-Result<uint64_t> FileFragment::physical_rows() const {
-  if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));
-  if (dataset_.manifest()->writer_version && record_->physical_rows) return *record_->physical_rows;
-  return fail(kNotSupported, "counting the rows of a data file");
-}
-
 Result<uint64_t> FileFragment::count_rows() const {
   uint64_t physical = TRY(physical_rows());
   uint64_t deleted = 0;

@@ -2,25 +2,11 @@
 #pragma once
 
 #include "tamber-core/deletion_vector.h"
+#include "tamber-file/reader.h"
 #include "tamber-io/row_selection.h"
-#include "tamber-io/scheduler.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
-
-// One batch on its way. read() waits for bytes, decodes them, and may be called once; several batches of one read may
-// be read at the same time.
-struct FragmentBatch {
-  uint32_t num_rows;  // deleted ones included
-  std::move_only_function<Result<RecordBatch>()> read;
-};
-
-// The batches of one read, in order. Pulled by one thread; what was pulled needs this no longer.
-class FragmentRead {
- public:
-  virtual ~FragmentRead() = default;
-  virtual Result<std::optional<FragmentBatch>> next() = 0;
-};
 
 struct FragmentReadOptions {
   bool with_row_id = false;       // column _rowid
@@ -31,18 +17,35 @@ struct FragmentReadOptions {
   uint64_t priority = 0;                        // smaller ones are read first
 };
 
-// Some columns of an open fragment. Immutable; any thread may read, and reads may run at the same time. A column that
-// is in no data file, because it was added later, reads as nulls.
+// Some rows of an open fragment, in batches of so many physical rows, the last one of the rest. Pulled by one thread;
+// what was pulled does not need this any longer, and several batches may be read at the same time.
+class FragmentRead {
+ public:
+  // Its number of rows includes deleted ones.
+  std::optional<FileBatch> next();
+  uint64_t num_rows() const { return num_rows_; }  // the same
+
+ private:
+  friend class FragmentReader;
+  struct Plan;
+  std::shared_ptr<const Plan> plan_;
+  std::vector<FileRead> files_;
+  uint64_t num_rows_ = 0;
+  uint64_t at_ = 0;
+  uint32_t batch_size_ = 0;
+};
+
+// Some columns of an open fragment. Immutable and cheap to copy; any thread may read, and reads may run at the same
+// time. A column that is in no data file, because it was added later, reads as nulls.
 class FragmentReader {
  public:
-  const ArrowSchemaPtr& schema() const { return schema_; }
-  uint64_t physical_rows() const { return physical_rows_; }
-  uint64_t num_rows() const { return physical_rows_ - (deletions_ ? deletions_->size() : 0); }  // not deleted
-  const DeletionVector* deletions() const { return deletions_.get(); }
+  const ArrowSchemaPtr& schema() const;
+  uint64_t physical_rows() const;
+  uint64_t num_rows() const;                // not deleted
+  const DeletionVector* deletions() const;  // null when no row is deleted
 
-  // Batches of `batch_size` physical rows, the last one of the rest. Rows are offsets in the fragment and come in the
-  // order of the selection.
-  Result<std::unique_ptr<FragmentRead>> read(const RowSelection& rows, uint32_t batch_size) const;
+  // Rows are offsets in the fragment and come in the order of the selection.
+  Result<FragmentRead> read(const RowSelection& rows, uint32_t batch_size) const;
   // The same rows as one batch.
   Result<RecordBatch> read_all(const RowSelection& rows) const;
   // The offsets between which the rows [begin, end) of those that are not deleted lie.
@@ -50,14 +53,9 @@ class FragmentReader {
 
  private:
   friend class FileFragment;
-  struct Part;
-
-  ArrowSchemaPtr schema_;
-  std::vector<std::shared_ptr<const Part>> parts_;  // data files, and the columns that are in none
-  std::shared_ptr<const DeletionVector> deletions_;
-  uint64_t physical_rows_ = 0;
-  uint32_t fragment_id_ = 0;
-  FragmentReadOptions options_;
+  friend class FragmentRead;
+  struct State;
+  std::shared_ptr<const State> state_;
 };
 
 // A fragment of a table's version. A value, cheap to copy.

@@ -1,0 +1,33 @@
+// New data files.
+#pragma once
+
+#include "tamber-file/writer.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+// One new file in a table's folder data, under a name that nobody else has. Not part of the table before a version
+// names it; dropped without finish(), it leaves nothing. One thread at a time.
+class DataFileWriter {
+ public:
+  static Result<DataFileWriter> create(const ObjectStore& store, const StorePath& base, Schema schema,
+                                       FileVersion version);
+
+  // Columns are found by name.
+  Result<> write(const RecordBatch& batch) { return writer_.write(batch); }
+  uint64_t num_rows() const { return writer_.num_rows(); }
+  uint64_t position() const { return writer_.position(); }  // bytes so far, without what is still gathered
+
+  // The record of the file, for a fragment.
+  Result<DataFile> finish();
+
+ private:
+  DataFileWriter(std::string name, FileVersion version, FileWriter writer)
+      : name_(std::move(name)), version_(version), writer_(std::move(writer)) {}
+
+  std::string name_;
+  FileVersion version_;
+  FileWriter writer_;
+};
+
+}  // namespace tamber

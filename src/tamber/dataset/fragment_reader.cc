@@ -1,0 +1,247 @@
+#include <fmt/format.h>
+
+#include "tamber-arrow/batch.h"
+#include "tamber-core/projection.h"
+#include "tamber/dataset/fragment.h"
+
+namespace tamber {
+namespace {
+
+// An open data file, and what it gives of the columns wanted.
+struct OpenFile {
+  FileReader reader;
+  FileProjection projection;
+};
+
+// Nothing when the file has none of the columns; then it is not even opened.
+Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
+                                          const ScanScheduler& scheduler, uint64_t priority) {
+  const Dataset& dataset = fragment.dataset();
+  Schema stored = dataset.schema()->project(std::unordered_set<int32_t>(file.fields.begin(), file.fields.end()));
+  Schema wanted = TRY(projection.intersection(stored, true));
+  if (wanted.fields.empty()) return std::nullopt;
+  if (TRY(file_version(file.version)) == FileVersion::Legacy)
+    return fail(kNotSupported, fmt::format("data file {} of version 0.{}", file.path, file.version.minor));
+
+  StorePath path = fragment.path_of(file);
+  FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
+  auto metadata = dataset.cache().get<FileMetadata>(path.text());
+  if (!metadata) {
+    metadata = TRY(FileReader::open(scheduled)).metadata();
+    dataset.cache().put<FileMetadata>(path.text(), metadata);
+  }
+  return OpenFile{FileReader(std::move(scheduled), std::move(metadata)),
+                  FileProjection::of(std::move(wanted), file.fields, file.column_indices)};
+}
+
+// The columns that no file has.
+std::optional<Schema> missing_columns(const Schema& projection, const std::vector<OpenFile>& files) {
+  std::unordered_set<int32_t> missing;
+  for (int32_t id : projection.field_ids())
+    if (id >= 0) missing.insert(id);
+  for (auto& file : files)
+    for (int32_t id : file.projection.schema->field_ids()) missing.erase(id);
+  if (missing.empty()) return std::nullopt;
+  return projection.project(missing);
+}
+
+uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
+  if (auto* offsets = rows.get_if<Buffer>()) return offsets->size() / sizeof(uint32_t);
+  if (auto* ranges = rows.get_if<RowSelection::Ranges>()) {
+    uint64_t sum = 0;
+    for (auto& range : **ranges) sum += range.size();
+    return sum;
+  }
+  auto* range = rows.get_if<RowSelection::Range>();
+  return range->end.value_or(physical_rows) - range->begin.value_or(0);
+}
+
+// All set but for the deleted rows; absent when none of the rows is.
+Result<Bitmap> live_rows(const RowSelection& rows, size_t count, const DeletionVector& deletions) {
+  MutableBuffer bits;
+  auto clear = [&](size_t i) {
+    if (bits.size() == 0) bits.pad((count + 7) / 8, 0xff);
+    bits.data()[i / 8] &= static_cast<uint8_t>(~(1u << i % 8));
+  };
+  if (auto* range = rows.get_if<RowSelection::Range>()) {
+    uint64_t begin = range->begin.value_or(0);
+    deletions.rows().for_each(begin, begin + count, [&](uint32_t offset) { clear(offset - begin); });
+  } else {
+    Buffer offsets = TRY(rows.to_offsets());
+    for (size_t i = 0; i < count; ++i)
+      if (deletions.contains(offsets.as<uint32_t>()[i])) clear(i);
+  }
+  if (bits.size() == 0) return Bitmap();
+  return Bitmap(std::move(bits).freeze(), 0, count);
+}
+
+Result<ArrayPtr> addresses(const RowSelection& rows, size_t count, uint32_t fragment_id) {
+  MutableBuffer values(count * sizeof(uint64_t));
+  uint64_t first = uint64_t(fragment_id) << 32;
+  if (auto* range = rows.get_if<RowSelection::Range>()) {
+    first += range->begin.value_or(0);
+    for (size_t i = 0; i < count; ++i) values.as<uint64_t>()[i] = first + i;
+  } else {
+    Buffer offsets = TRY(rows.to_offsets());
+    for (size_t i = 0; i < count; ++i) values.as<uint64_t>()[i] = first + offsets.as<uint32_t>()[i];
+  }
+  return make_fixed(uint64(), count, std::move(values).freeze());
+}
+
+}  // namespace
+
+struct FragmentReader::State {
+  std::vector<OpenFile> files;
+  ArrowSchemaPtr missing;  // columns of nulls; may be null
+  ArrowSchemaPtr stored;   // the columns wanted, without ids and addresses
+  bool in_order = false;   // one file, or none, gives exactly those
+  ArrowSchemaPtr schema;
+  std::shared_ptr<const DeletionVector> deletions;
+  uint64_t physical_rows = 0;
+  uint32_t fragment_id = 0;
+  FragmentReadOptions options = {};
+
+  // The columns of all files side by side. Files are read at the same time.
+  Result<RecordBatch> join(std::vector<FileBatch> parts, uint32_t num_rows) const {
+    if (parts.empty() && !missing) return RecordBatch{stored, num_rows, {}};
+    std::vector<Task<RecordBatch>> others;
+    for (size_t i = 1; i < parts.size(); ++i)
+      others.emplace_back(jobs(), [part = std::move(parts[i])]() mutable { return part.read(); });
+    std::optional<RecordBatch> batch;
+    if (!parts.empty()) batch = TRY(parts[0].read());
+    for (auto& other : others) batch = TRY(merge(*batch, TRY(other.wait())));
+    if (missing) {
+      std::vector<ArrayPtr> nulls;
+      for (auto& field : missing->fields) nulls.push_back(make_nulls(field->type, num_rows));
+      RecordBatch rest{missing, num_rows, std::move(nulls)};
+      batch = batch ? TRY(merge(*batch, rest)) : std::move(rest);
+    }
+    if (in_order) return RecordBatch{stored, num_rows, std::move(batch->columns)};
+    return project(*batch, *stored);
+  }
+
+  // Adds ids and addresses and takes deleted rows away.
+  Result<RecordBatch> finish(RecordBatch batch, const RowSelection& rows) const {
+    size_t count = batch.num_rows;
+    Bitmap live = deletions ? TRY(live_rows(rows, count, *deletions)) : Bitmap();
+    if (options.with_row_id || options.with_row_address) {
+      ArrayPtr column = TRY(addresses(rows, count, fragment_id));
+      if (options.keep_deleted && live.present()) column = with_validity(*column, live);
+      // Without stable ids a row's address is its id.
+      if (options.with_row_id) batch.columns.push_back(column);
+      if (options.with_row_address) batch.columns.push_back(column);
+    }
+    batch.schema = schema;
+    if (!live.present() || options.keep_deleted) return batch;
+    return on_compute([&] { return filter(batch, live); });
+  }
+};
+
+struct FragmentRead::Plan {
+  std::shared_ptr<const FragmentReader::State> state;
+  RowSelection rows;
+};
+
+std::optional<FileBatch> FragmentRead::next() {
+  if (at_ == num_rows_) return std::nullopt;
+  uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(batch_size_, num_rows_ - at_));
+  std::vector<FileBatch> parts;
+  for (auto& file : files_)
+    if (auto part = file.next()) parts.push_back(std::move(*part));
+  auto read = [plan = plan_, at = at_, count, parts = std::move(parts)]() mutable -> Result<RecordBatch> {
+    auto& state = *plan->state;
+    RecordBatch batch = TRY(state.join(std::move(parts), count));
+    bool plain = !state.deletions && !state.options.with_row_id && !state.options.with_row_address;
+    return plain ? std::move(batch) : state.finish(std::move(batch), TRY(plan->rows.slice(at, count)));
+  };
+  at_ += count;
+  return FileBatch{count, std::move(read)};
+}
+
+const ArrowSchemaPtr& FragmentReader::schema() const { return state_->schema; }
+uint64_t FragmentReader::physical_rows() const { return state_->physical_rows; }
+const DeletionVector* FragmentReader::deletions() const { return state_->deletions.get(); }
+uint64_t FragmentReader::num_rows() const {
+  return state_->physical_rows - (state_->deletions ? state_->deletions->size() : 0);
+}
+
+Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t batch_size) const {
+  if (!rows.fits_within(state_->physical_rows))
+    return fail(kInvalidInput, fmt::format("Invalid read params {} for fragment with {} addressable rows", rows.text(),
+                                           state_->physical_rows));
+  if (batch_size == 0) return fail(kInvalidInput, "a batch must have rows");
+  FragmentRead read;
+  read.plan_ = std::make_shared<const FragmentRead::Plan>(state_, rows);
+  for (auto& file : state_->files)
+    read.files_.push_back(TRY(file.reader.read(rows, batch_size, file.projection, state_->options.priority)));
+  read.num_rows_ = count_of(rows, state_->physical_rows);
+  read.batch_size_ = batch_size;
+  return read;
+}
+
+Result<RecordBatch> FragmentReader::read_all(const RowSelection& rows) const {
+  auto read = TRY(this->read(rows, std::numeric_limits<uint32_t>::max()));
+  auto batch = read.next();
+  return batch ? batch->read() : make_empty(schema());
+}
+
+RowRange FragmentReader::physical_range(RowRange live) const {
+  if (!state_->deletions || live.size() == 0) return live;
+  LiveRowLocator locator(state_->deletions.get());
+  uint64_t begin = locator.locate(static_cast<uint32_t>(live.begin));
+  return {begin, uint64_t(locator.locate(static_cast<uint32_t>(live.end - 1))) + 1};
+}
+
+Result<FragmentReader> FileFragment::open(const Schema& projection, const FragmentReadOptions& options) const {
+  if (dataset_.manifest()->has_stable_row_ids() && options.with_row_id)
+    return fail(kNotSupported, "reading stable row ids");
+  FragmentReader::State state;
+  state.options = options;
+  state.fragment_id = static_cast<uint32_t>(id());
+  ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());
+  for (auto& file : record_->files)
+    if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority)))
+      state.files.push_back(std::move(*opened));
+  if (auto missing = missing_columns(projection, state.files)) state.missing = missing->to_arrow();
+  if (state.files.empty() && !state.missing && !options.with_row_id && !options.with_row_address)
+    return fail(kIo,
+                fmt::format("Did not find any data files for schema: {}\nfragment_id={}", projection.display(), id()));
+
+  state.physical_rows = TRY(physical_rows());
+  for (auto& file : state.files)
+    if (file.reader.num_rows() != state.physical_rows)
+      return fail(kCorruptFile, dataset_.base().text(),
+                  fmt::format("a data file of fragment {} has {} rows instead of {}", id(), file.reader.num_rows(),
+                              state.physical_rows));
+  state.deletions = TRY(deletions());
+  if (state.deletions && state.deletions->empty()) state.deletions = nullptr;
+
+  state.stored = projection.to_arrow();
+  if (state.files.size() + (state.missing ? 1 : 0) == 1)
+    state.in_order = *(state.missing ? state.missing : state.files[0].projection.arrow) == *state.stored;
+  state.schema = state.stored;
+  auto append = [&](const ArrowFieldPtr& field) -> Result<> {
+    if (state.schema->index_of(field->name))
+      return fail(kInvalidInput, fmt::format("Table already has a column named {}", field->name));
+    state.schema = TRY(with_column(*state.schema, field));
+    return {};
+  };
+  if (options.with_row_id) TRY(append(row_id_field()));
+  if (options.with_row_address) TRY(append(row_address_field()));
+
+  FragmentReader reader;
+  reader.state_ = std::make_shared<const FragmentReader::State>(std::move(state));
+  return reader;
+}
+
+Result<uint64_t> FileFragment::physical_rows() const {
+  if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));
+  if (dataset_.manifest()->writer_version && record_->physical_rows) return *record_->physical_rows;
+  auto file = TRY(open_file(*this, record_->files[0], *dataset_.schema(), ScanScheduler(dataset_.store()), 0));
+  if (!file)
+    return fail(kInternalError, fmt::format("The data file {} did not have any fields contained in the dataset schema",
+                                            record_->files[0].path));
+  return file->reader.num_rows();
+}
+
+}  // namespace tamber
