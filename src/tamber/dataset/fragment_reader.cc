@@ -2,6 +2,7 @@
 
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
+#include "tamber-table/row_columns.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
@@ -56,38 +57,6 @@ uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
   return range->end.value_or(physical_rows) - range->begin.value_or(0);
 }
 
-// All set but for the deleted rows; absent when none of the rows is.
-Result<Bitmap> live_rows(const RowSelection& rows, size_t count, const DeletionVector& deletions) {
-  MutableBuffer bits;
-  auto clear = [&](size_t i) {
-    if (bits.size() == 0) bits.pad((count + 7) / 8, 0xff);
-    bits.data()[i / 8] &= static_cast<uint8_t>(~(1u << i % 8));
-  };
-  if (auto* range = rows.get_if<RowSelection::Range>()) {
-    uint64_t begin = range->begin.value_or(0);
-    deletions.rows().for_each(begin, begin + count, [&](uint32_t offset) { clear(offset - begin); });
-  } else {
-    Buffer offsets = TRY(rows.to_offsets());
-    for (size_t i = 0; i < count; ++i)
-      if (deletions.contains(offsets.as<uint32_t>()[i])) clear(i);
-  }
-  if (bits.size() == 0) return Bitmap();
-  return Bitmap(std::move(bits).freeze(), 0, count);
-}
-
-Result<ArrayPtr> addresses(const RowSelection& rows, size_t count, uint32_t fragment_id) {
-  MutableBuffer values(count * sizeof(uint64_t));
-  uint64_t first = uint64_t(fragment_id) << 32;
-  if (auto* range = rows.get_if<RowSelection::Range>()) {
-    first += range->begin.value_or(0);
-    for (size_t i = 0; i < count; ++i) values.as<uint64_t>()[i] = first + i;
-  } else {
-    Buffer offsets = TRY(rows.to_offsets());
-    for (size_t i = 0; i < count; ++i) values.as<uint64_t>()[i] = first + offsets.as<uint32_t>()[i];
-  }
-  return make_fixed(uint64(), count, std::move(values).freeze());
-}
-
 }  // namespace
 
 struct FragmentReader::State {
@@ -96,10 +65,9 @@ struct FragmentReader::State {
   ArrowSchemaPtr stored;   // the columns wanted, without ids and addresses
   bool in_order = false;   // one file, or none, gives exactly those
   ArrowSchemaPtr schema;
-  std::shared_ptr<const DeletionVector> deletions;
+  RowColumns row_columns;
   uint64_t physical_rows = 0;
-  uint32_t fragment_id = 0;
-  FragmentReadOptions options = {};
+  uint64_t priority = 0;
 
   // The columns of all files side by side. Files are read at the same time.
   Result<RecordBatch> join(std::vector<FileBatch> parts, uint32_t num_rows) const {
@@ -119,22 +87,6 @@ struct FragmentReader::State {
     if (in_order) return RecordBatch{stored, num_rows, std::move(batch->columns)};
     return project(*batch, *stored);
   }
-
-  // Adds ids and addresses and takes deleted rows away.
-  Result<RecordBatch> finish(RecordBatch batch, const RowSelection& rows) const {
-    size_t count = batch.num_rows;
-    Bitmap live = deletions ? TRY(live_rows(rows, count, *deletions)) : Bitmap();
-    if (options.with_row_id || options.with_row_address) {
-      ArrayPtr column = TRY(addresses(rows, count, fragment_id));
-      if (options.keep_deleted && live.present()) column = with_validity(*column, live);
-      // Without stable ids a row's address is its id.
-      if (options.with_row_id) batch.columns.push_back(column);
-      if (options.with_row_address) batch.columns.push_back(column);
-    }
-    batch.schema = schema;
-    if (!live.present() || options.keep_deleted) return batch;
-    return on_compute([&] { return filter(batch, live); });
-  }
 };
 
 struct FragmentRead::Plan {
@@ -151,8 +103,11 @@ std::optional<FileBatch> FragmentRead::next() {
   auto read = [plan = plan_, at = at_, count, parts = std::move(parts)]() mutable -> Result<RecordBatch> {
     auto& state = *plan->state;
     RecordBatch batch = TRY(state.join(std::move(parts), count));
-    bool plain = !state.deletions && !state.options.with_row_id && !state.options.with_row_address;
-    return plain ? std::move(batch) : state.finish(std::move(batch), TRY(plan->rows.slice(at, count)));
+    if (state.schema == state.stored && !state.row_columns.deletions) return batch;
+    RowSelection rows = TRY(plan->rows.slice(at, count));
+    batch = TRY(on_compute([&] { return finish_rows(batch, rows, state.row_columns); }));
+    batch.schema = state.schema;
+    return batch;
   };
   at_ += count;
   return FileBatch{count, std::move(read)};
@@ -160,9 +115,9 @@ std::optional<FileBatch> FragmentRead::next() {
 
 const ArrowSchemaPtr& FragmentReader::schema() const { return state_->schema; }
 uint64_t FragmentReader::physical_rows() const { return state_->physical_rows; }
-const DeletionVector* FragmentReader::deletions() const { return state_->deletions.get(); }
+const DeletionVector* FragmentReader::deletions() const { return state_->row_columns.deletions.get(); }
 uint64_t FragmentReader::num_rows() const {
-  return state_->physical_rows - (state_->deletions ? state_->deletions->size() : 0);
+  return state_->physical_rows - (state_->row_columns.deletions ? state_->row_columns.deletions->size() : 0);
 }
 
 Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t batch_size) const {
@@ -173,7 +128,7 @@ Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t bat
   FragmentRead read;
   read.plan_ = std::make_shared<const FragmentRead::Plan>(state_, rows);
   for (auto& file : state_->files)
-    read.files_.push_back(TRY(file.reader.read(rows, batch_size, file.projection, state_->options.priority)));
+    read.files_.push_back(TRY(file.reader.read(rows, batch_size, file.projection, state_->priority)));
   read.num_rows_ = count_of(rows, state_->physical_rows);
   read.batch_size_ = batch_size;
   return read;
@@ -186,8 +141,8 @@ Result<RecordBatch> FragmentReader::read_all(const RowSelection& rows) const {
 }
 
 RowRange FragmentReader::physical_range(RowRange live) const {
-  if (!state_->deletions || live.size() == 0) return live;
-  LiveRowLocator locator(state_->deletions.get());
+  if (!state_->row_columns.deletions || live.size() == 0) return live;
+  LiveRowLocator locator(state_->row_columns.deletions.get());
   uint64_t begin = locator.locate(static_cast<uint32_t>(live.begin));
   return {begin, uint64_t(locator.locate(static_cast<uint32_t>(live.end - 1))) + 1};
 }
@@ -196,8 +151,7 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   if (dataset_.manifest()->has_stable_row_ids() && options.with_row_id)
     return fail(kNotSupported, "reading stable row ids");
   FragmentReader::State state;
-  state.options = options;
-  state.fragment_id = static_cast<uint32_t>(id());
+  state.priority = options.priority;
   ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());
   for (auto& file : record_->files)
     if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority)))
@@ -213,9 +167,8 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
       return fail(kCorruptFile, dataset_.base().text(),
                   fmt::format("a data file of fragment {} has {} rows instead of {}", id(), file.reader.num_rows(),
                               state.physical_rows));
-  state.deletions = TRY(deletions());
-  if (state.deletions && state.deletions->empty()) state.deletions = nullptr;
-
+  state.row_columns = {static_cast<uint32_t>(id()), options.with_row_id, options.with_row_address, TRY(deletions()),
+                       options.keep_deleted};
   state.stored = projection.to_arrow();
   if (state.files.size() + (state.missing ? 1 : 0) == 1)
     state.in_order = *(state.missing ? state.missing : state.files[0].projection.arrow) == *state.stored;
