@@ -121,21 +121,31 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
 // begin as soon as there is a slot; the others also need room in the budget, unless they are as urgent as everything
 // that is held. A piece is held from its beginning until its request has been received or dropped.
 //
-// After submit() nothing here allocates, so nothing can fail while memory of a caller is being filled.
+// After enqueue() nothing here allocates, so nothing can fail while memory of a caller is being filled.
 class ReadQueue {
  public:
   ReadQueue(size_t slots, uint64_t budget) : slots_(slots), budget_(static_cast<int64_t>(budget)) {}
 
-  void submit(ReadRequest& request, Priority priority) {
-    {
-      std::lock_guard lock(mutex_);
-      for (auto& piece : request.pieces) {
-        piece.at = queued_.emplace(priority, &piece);
-        piece.list = &queued_;
-        ++request.unfinished;
-      }
+  void enqueue(ReadRequest& request, Priority priority) {
+    std::lock_guard lock(mutex_);
+    for (auto& piece : request.pieces) {
+      piece.at = queued_.emplace(priority, &piece);
+      piece.list = &queued_;
+      ++request.unfinished;
     }
-    begin_reads();
+  }
+
+  // Begins whatever may begin. Of the request `mine`, one piece is left to the caller and returned: it would only wait
+  // for somebody else to read it.
+  std::shared_ptr<ReadPiece> begin_reads(const ReadRequest* mine = nullptr) {
+    std::shared_ptr<ReadPiece> kept;
+    while (auto piece = next()) {
+      if (&piece->request == mine && !kept)
+        kept = std::move(piece);
+      else
+        begin(std::move(piece));
+    }
+    return kept;
   }
 
   // Returns when no piece of the request is running or queued.
@@ -145,7 +155,7 @@ class ReadQueue {
       for (auto& piece : request.pieces)
         if (piece.list == &queued_) move(piece, awaited_);
     }
-    begin_reads();
+    while (auto piece = begin_reads(&request)) read(*piece);
     {
       std::unique_lock lock(mutex_);
       request.finished.wait(lock, [&] { return request.unfinished == 0; });
@@ -164,9 +174,8 @@ class ReadQueue {
     begin_reads();
   }
 
-  void run(ReadPiece& piece) {
+  void read(ReadPiece& piece) {
     complete(piece, catching([&] { return piece.request.reader->read_into(piece.offset, piece.into); }));
-    begin_reads();
   }
 
   void count(uint64_t requests, uint64_t iops, uint64_t bytes) {
@@ -177,21 +186,14 @@ class ReadQueue {
   ReadStatistics statistics() const { return {requests_, iops_, bytes_}; }
 
  private:
-  // Begins whatever may begin.
-  void begin_reads() {
-    while (auto piece = next()) {
-      if (piece->into.size() <= kCopiedHere) {
-        size_t done = piece->request.reader->read_cached(piece->offset, piece->into);
-        piece->offset += done;
-        piece->into = piece->into.subspan(done);
-        if (piece->into.empty()) {
-          complete(*piece, {});
-          continue;
-        }
-      }
-      if (!catching([&]() -> Result<bool> { return io().submit(piece); }).value_or(false))
-        complete(*piece, catching([&] { return piece->request.reader->read_into(piece->offset, piece->into); }));
+  void begin(std::shared_ptr<ReadPiece> piece) {
+    if (piece->into.size() <= kCopiedHere) {
+      size_t done = piece->request.reader->read_cached(piece->offset, piece->into);
+      piece->offset += done;
+      piece->into = piece->into.subspan(done);
+      if (piece->into.empty()) return complete(*piece, {});
     }
+    if (!catching([&]() -> Result<bool> { return io().submit(piece); }).value_or(false)) read(*piece);
   }
 
   std::shared_ptr<ReadPiece> next() {
@@ -245,7 +247,10 @@ class ReadQueue {
   std::atomic<uint64_t> bytes_ = 0;
 };
 
-void ReadPiece::run() noexcept { request.queue->run(*this); }
+void ReadPiece::run() noexcept {
+  request.queue->read(*this);
+  request.queue->begin_reads();
+}
 
 PendingRead::PendingRead(PendingRead&&) noexcept = default;
 
@@ -290,7 +295,7 @@ Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> range
           [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
   }
   if (request->pieces.empty()) return request->take_results();
-  return submit(std::move(request), priority).wait();
+  return enqueue(std::move(request), priority).wait();
 }
 
 Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
@@ -312,7 +317,9 @@ PendingRead FileScheduler::start(std::span<const ByteRange> ranges, uint64_t pri
   for (size_t i = 0; i < request->memory.size(); ++i)
     split(request->joined.reads[i].begin, {request->memory[i].data(), request->memory[i].size()},
           [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
-  return submit(std::move(request), priority);
+  auto pending = enqueue(std::move(request), priority);
+  queue_->begin_reads();
+  return pending;
 }
 
 std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteRange> ranges) const {
@@ -334,7 +341,7 @@ Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint
   auto request = std::make_shared<ReadRequest>(queue_, reader_);
   split(offset + cached, into.subspan(cached),
         [&](uint64_t begin, std::span<uint8_t> part) { request->pieces.emplace_back(*request, begin, part); });
-  TRY(submit(std::move(request), priority).wait());
+  TRY(enqueue(std::move(request), priority).wait());
   return {};
 }
 
@@ -344,9 +351,9 @@ bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) cons
   return true;
 }
 
-PendingRead FileScheduler::submit(std::shared_ptr<ReadRequest> request, uint64_t priority) const {
+PendingRead FileScheduler::enqueue(std::shared_ptr<ReadRequest> request, uint64_t priority) const {
   PendingRead pending(std::move(request));
-  queue_->submit(*pending.request_, Priority{base_priority_} << 64 | priority);
+  queue_->enqueue(*pending.request_, Priority{base_priority_} << 64 | priority);
   return pending;
 }
 

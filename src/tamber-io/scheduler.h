@@ -1,7 +1,8 @@
 // Reads of a scan: joined where they are neighbours, split where they are long, ordered by priority, and bounded both
 // in number and in the bytes that wait for their reader.
 //
-// Bytes in the system's page cache cost no thread switch and no lock. Everything else is read by the I/O pool.
+// Bytes in the system's page cache cost no thread switch and no lock. What must come from the device is read by the I/O
+// pool, or by the thread that waits for it.
 #pragma once
 
 #include <atomic>
@@ -70,7 +71,7 @@ class FileScheduler {
       : reader_(std::move(reader)), queue_(std::move(queue)), block_size_(block_size), base_priority_(base_priority) {}
 
   Result<std::shared_ptr<ReadRequest>> prepare(std::span<const ByteRange> ranges) const;
-  PendingRead submit(std::shared_ptr<ReadRequest> request, uint64_t priority) const;
+  PendingRead enqueue(std::shared_ptr<ReadRequest> request, uint64_t priority) const;
 
   ReaderPtr reader_;
   std::shared_ptr<ReadQueue> queue_;

@@ -30,17 +30,24 @@ ObjectWriter::ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, 
     failure_ = std::move(size).error();
 }
 
-Result<> ObjectWriter::append(std::span<const uint8_t> bytes) {
+Result<> ObjectWriter::append(std::span<const uint8_t> bytes, const Buffer* owner) {
   if (failure_) return std::unexpected(*failure_);
   if (written_) return keep(Error(kInternal, "writing to an object that is finished: " + path_.text()));
   while (!bytes.empty()) {
     uint64_t size = part_size(next_part_, first_part_size_, constant_parts_);
     size_t count = std::min<uint64_t>(bytes.size(), size - part_.size());
-    part_.append(bytes.data(), count);
+    Buffer whole;
+    if (count == size && owner) {
+      whole = Buffer(owner->owner(), bytes.data(), count);
+    } else {
+      if (next_part_ > 0) part_.reserve(size);
+      part_.append(bytes.data(), count);
+      if (part_.size() == size) whole = std::exchange(part_, {}).freeze();
+    }
     position_ += count;
     bytes = bytes.subspan(count);
-    if (part_.size() < size) continue;
-    if (auto sent = send_part(); !sent) return keep(std::move(sent).error());
+    if (whole.empty()) continue;
+    if (auto sent = send_part(std::move(whole)); !sent) return keep(std::move(sent).error());
   }
   return {};
 }
@@ -50,7 +57,7 @@ Result<WrittenObject> ObjectWriter::finish() {
   if (written_) return *written_;
   auto etag = [&]() -> Result<std::string> {
     if (!upload_) return client_->put(path_, std::move(part_).freeze());
-    if (part_.size() > 0) TRY(send_part());
+    if (part_.size() > 0) TRY(send_part(std::move(part_).freeze()));
     TRY(collect(0));
     return upload_->finish();
   }();
@@ -60,17 +67,15 @@ Result<WrittenObject> ObjectWriter::finish() {
   return *written_;
 }
 
-Result<> ObjectWriter::send_part() {
+Result<> ObjectWriter::send_part(Buffer part) {
   static const size_t in_flight_most = environment_number("TAMBER_UPLOAD_CONCURRENCY", 10, 1);
   if (!upload_) upload_ = TRY(client_->start_upload(path_));
   TRY(collect(in_flight_most - 1));
   size_t index = next_part_++;
-  uint64_t offset = position_ - part_.size();
-  in_flight_.emplace_back(io(), [upload = upload_.get(), index, offset, bytes = std::move(part_).freeze()] {
-    return upload->put_part(index, offset, bytes);
+  uint64_t offset = position_ - part.size();
+  in_flight_.emplace_back(io(), [upload = upload_.get(), index, offset, part = std::move(part)] {
+    return upload->put_part(index, offset, part);
   });
-  part_ = MutableBuffer();
-  part_.reserve(part_size(next_part_, first_part_size_, constant_parts_));
   return {};
 }
 

@@ -37,11 +37,12 @@ class ObjectWriter {
   // Where in the object the next byte will lie.
   uint64_t position() const { return position_; }
 
-  Result<> append(std::span<const uint8_t> bytes);
+  Result<> append(std::span<const uint8_t> bytes) { return append(bytes, nullptr); }
   Result<> append(std::string_view text) {
     return append({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
   }
-  Result<> append(const Buffer& bytes) { return append(bytes.bytes()); }
+  // Long buffers are not copied.
+  Result<> append(const Buffer& bytes) { return append(bytes.bytes(), &bytes); }
   // A number, lowest byte first.
   template <class T>
   requires std::is_arithmetic_v<T> Result<> append_value(T value) {
@@ -51,7 +52,8 @@ class ObjectWriter {
   Result<WrittenObject> finish();
 
  private:
-  Result<> send_part();
+  Result<> append(std::span<const uint8_t> bytes, const Buffer* owner);
+  Result<> send_part(Buffer part);
   Result<> collect(size_t leave_in_flight);
   std::unexpected<Error> keep(Error error);
 
