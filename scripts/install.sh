@@ -6,7 +6,7 @@ cd "$(dirname "$0")/.."
 
 packages=(
   cmake ninja-build g++ ccache mold pkg-config git
-  libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev libroaring-dev
+  libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev libgtest-dev libbenchmark-dev
 )
 installed=$(dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null | awk '$2 == "ii" {print $1}')

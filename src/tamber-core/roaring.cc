@@ -131,9 +131,7 @@ void RoaringBitmap::remove(uint32_t value) {
 
 bool RoaringBitmap::contains(uint32_t value) const {
   auto at = find(high(value));
-  if (at == containers_.end() || at->key != high(value)) return false;
-  if (at->is_bits()) return at->data[low(value) / 16] >> low(value) % 16 & 1;
-  return std::ranges::binary_search(at->data, low(value));
+  return at != containers_.end() && at->key == high(value) && at->contains(low(value));
 }
 
 bool RoaringBitmap::contains_range(uint64_t begin, uint64_t end) const {
@@ -155,10 +153,14 @@ uint64_t RoaringBitmap::rank(uint32_t value) const {
     if (container.key < high(value)) {
       rank += container.count;
     } else if (container.is_bits()) {
-      size_t word = low(value) / 16;
-      for (size_t i = 0; i < word; ++i) rank += std::popcount(container.data[i]);
-      uint32_t up_to_it = (uint32_t(2) << low(value) % 16) - 1;
-      rank += std::popcount(container.data[word] & up_to_it);
+      auto word = [&](size_t i) {
+        uint64_t bits;
+        std::memcpy(&bits, container.data.data() + 4 * i, sizeof bits);
+        return bits;
+      };
+      size_t last = low(value) / 64;
+      for (size_t i = 0; i < last; ++i) rank += std::popcount(word(i));
+      rank += std::popcount(word(last) << (63 - low(value) % 64));
     } else {
       rank += std::ranges::upper_bound(container.data, low(value)) - container.data.begin();
     }
@@ -214,6 +216,11 @@ RoaringBitmap& RoaringBitmap::operator|=(const RoaringBitmap& other) {
 RoaringBitmap& RoaringBitmap::operator&=(const RoaringBitmap& other) {
   if (this == &other) return *this;
   combine(other, false, false, [](Container& left, const Container& right) {
+    if (!left.is_bits()) {
+      std::erase_if(left.data, [&](uint16_t value) { return !right.contains(value); });
+      left.count = static_cast<uint32_t>(left.data.size());
+      return;
+    }
     Bits bits(left), mask(right);
     for (size_t i = 0; i < bits.words.size(); ++i) bits.words[i] &= mask.words[i];
     left = bits.pack(left.key);
@@ -224,6 +231,11 @@ RoaringBitmap& RoaringBitmap::operator&=(const RoaringBitmap& other) {
 RoaringBitmap& RoaringBitmap::operator-=(const RoaringBitmap& other) {
   if (this == &other) return *this = RoaringBitmap();
   combine(other, true, false, [](Container& left, const Container& right) {
+    if (!left.is_bits()) {
+      std::erase_if(left.data, [&](uint16_t value) { return right.contains(value); });
+      left.count = static_cast<uint32_t>(left.data.size());
+      return;
+    }
     Bits bits(left), gone(right);
     for (size_t i = 0; i < bits.words.size(); ++i) bits.words[i] &= ~gone.words[i];
     left = bits.pack(left.key);

@@ -59,6 +59,9 @@ class RoaringBitmap {
     std::vector<uint16_t> data;
 
     bool is_bits() const { return count > kMaxValues; }
+    bool contains(uint16_t value) const {
+      return is_bits() ? data[value / 16] >> value % 16 & 1 : std::ranges::binary_search(data, value);
+    }
     bool operator==(const Container&) const = default;
   };
   struct Bits;
