@@ -1,0 +1,79 @@
+#include "tamber-table/row_columns.h"
+
+#include <fmt/format.h>
+
+#include "tamber-arrow/batch.h"
+#include "tamber-core/projection.h"
+
+namespace tamber {
+namespace {
+
+// The offsets of a batch's rows. Runs of rows, which most batches are, need no list.
+struct Offsets {
+  uint64_t first = 0;
+  Buffer list = {};
+
+  uint32_t operator[](size_t i) const {
+    return list.data() ? list.as<uint32_t>()[i] : static_cast<uint32_t>(first + i);
+  }
+};
+
+// Absent when no row of the batch is deleted.
+Bitmap live_rows(const DeletionVector& deletions, const Offsets& offsets, size_t rows) {
+  if (!offsets.list.data()) {
+    std::vector<uint64_t> words;
+    deletions.rows().for_each(offsets.first, offsets.first + rows, [&](uint32_t offset) {
+      if (words.empty()) words.assign((rows + 63) / 64, ~uint64_t(0));
+      size_t row = offset - offsets.first;
+      words[row / 64] &= ~(uint64_t(1) << row % 64);
+    });
+    return words.empty() ? Bitmap() : Bitmap(Buffer::adopt(std::move(words)), 0, rows);
+  }
+  BitmapBuilder bits(rows);
+  bool any = false;
+  for (size_t i = 0; i < rows; ++i) {
+    bool deleted = deletions.contains(offsets[i]);
+    any |= deleted;
+    bits.append(!deleted);
+  }
+  return any ? std::move(bits).finish() : Bitmap();
+}
+
+}  // namespace
+
+Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns) {
+  bool has_deletions = columns.deletions && !columns.deletions->empty();
+  if (!columns.with_row_id && !columns.with_row_address && !has_deletions) return batch;
+
+  Offsets offsets;
+  if (auto range = rows.get_if<RowSelection::Range>()) {
+    offsets.first = range->begin.value_or(0);
+  } else {
+    offsets.list = TRY(rows.to_offsets());
+    if (offsets.list.size() / sizeof(uint32_t) != batch.num_rows)
+      return fail(kInternalError, fmt::format("{} rows were read instead of {}", batch.num_rows,
+                                              offsets.list.size() / sizeof(uint32_t)));
+  }
+
+  Bitmap live;
+  if (has_deletions) live = live_rows(*columns.deletions, offsets, batch.num_rows);
+  bool drop = live.present() && !columns.keep_deleted;
+  RecordBatch result = drop ? TRY(filter(batch, live)) : batch;
+  if (!columns.with_row_id && !columns.with_row_address) return result;
+
+  MutableBuffer addresses(result.num_rows * sizeof(uint64_t));
+  auto* next = addresses.as<uint64_t>();
+  uint64_t fragment = uint64_t(columns.fragment_id) << 32;
+  if (drop)
+    live.for_each_set([&](size_t i) { *next++ = fragment | offsets[i]; });
+  else
+    for (size_t i = 0; i < batch.num_rows; ++i) *next++ = fragment | offsets[i];
+  // Rows have no ids beside their addresses, so both columns are one.
+  ArrayPtr column =
+      make_fixed(uint64(), result.num_rows, std::move(addresses).freeze(), drop ? Bitmap() : std::move(live));
+  if (columns.with_row_id) result = TRY(with_column(result, row_id_field(), column));
+  if (columns.with_row_address) result = TRY(with_column(result, row_address_field(), column));
+  return result;
+}
+
+}  // namespace tamber
