@@ -27,12 +27,22 @@ FragmentRows inverse(FragmentRows selection) {
   return selection;
 }
 FragmentRows either(FragmentRows left, const FragmentRows& right) {
+  if (!left.inverted && !right.inverted) {
+    left.rows |= right.rows;
+    return left;
+  }
   return inverse(both(inverse(std::move(left)), inverse(right)));
 }
 
 }  // namespace
 
 RowIdTreeMap::RowIdTreeMap(std::span<const uint64_t> addresses) {
+  std::vector<uint64_t> sorted;
+  if (!std::ranges::is_sorted(addresses)) {
+    sorted.assign(addresses.begin(), addresses.end());
+    std::ranges::sort(sorted);
+    addresses = sorted;
+  }
   std::vector<uint32_t> offsets;
   for (size_t i = 0; i < addresses.size();) {
     uint32_t fragment = fragment_of(addresses[i]);
@@ -210,8 +220,13 @@ size_t memory_size(const RowIdTreeMap& rows) {
 
 std::vector<uint64_t> RowIdMask::selected_indices(std::span<const uint64_t> addresses) const {
   std::vector<uint64_t> indices;
-  for (size_t i = 0; i < addresses.size(); ++i)
-    if (selected(addresses[i])) indices.push_back(i);
+  // Neighbours mostly lie in one fragment.
+  const FragmentRows* rows = nullptr;
+  std::optional<uint32_t> fragment;
+  for (size_t i = 0; i < addresses.size(); ++i) {
+    if (fragment != fragment_of(addresses[i])) rows = rows_.find(*(fragment = fragment_of(addresses[i])));
+    if ((rows && rows->contains(offset_of(addresses[i]))) == allows_) indices.push_back(i);
+  }
   return indices;
 }
 

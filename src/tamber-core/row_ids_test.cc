@@ -163,6 +163,12 @@ TEST(RowIdTreeMap, IsStoredLikeThis) {
   EXPECT_FALSE(RowIdTreeMap::deserialize(Buffer::copy_of("\xFF\xFF\xFF\xFF").bytes()));
 }
 
+TEST(RowIdTreeMap, TakesRowsInAnyOrder) {
+  std::vector<uint64_t> rows = {row_address(2, 9), row_address(1, 5), row_address(2, 1), row_address(1, 5)};
+  EXPECT_EQ(RowIdTreeMap(rows).addresses(),
+            (std::vector<uint64_t>{row_address(1, 5), row_address(2, 1), row_address(2, 9)}));
+}
+
 TEST(RowIdTreeMap, RangesCrossFragments) {
   RowIdTreeMap rows;
   rows.insert_range(row_address(1, 0xFFFFFFFE), row_address(3, 2));
@@ -204,6 +210,7 @@ TEST(RowIdMask, ObeysLogic) {
       return what == 0 ? says_a[k] && says_b[k] : what == 1 ? says_a[k] || says_b[k] : !says_a[k];
     });
     ASSERT_EQ(truth([&](size_t k) { return mask.selected(universe[k]); }), says);
+    ASSERT_EQ(mask.selected_indices(universe).size(), std::ranges::count(says, true));
     if (round % 20 == 0) {
       auto arrow = mask.to_arrow();
       ASSERT_TRUE(arrow);
