@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 
 const here = import.meta.dirname;
-const tree = path.resolve(here, '..', process.env.TAMBER_BUILD_DIR ?? 'build', 'release');
+const tree = path.join(here, '..', 'build', 'release');
 const programs = readFileSync(path.join(tree, 'benches.txt'), 'utf8').split('\n').filter(Boolean).map((file) => [file]);
 for (const file of readdirSync(here).filter((name) => name.endsWith('.bench.mjs')).sort())
   programs.push([process.execPath, path.join(here, file)]);

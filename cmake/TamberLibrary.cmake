@@ -51,6 +51,7 @@ function(tamber_library name)
 
   if(sources)
     add_library(${name} STATIC ${sources} ${generated})
+    set_property(GLOBAL APPEND PROPERTY tamber_libraries ${name})
     target_precompile_headers(${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
     set(scope PUBLIC)
   else()

@@ -3,12 +3,12 @@
 #   release  the addon as users run it, and the benchmarks
 #   check    the C++ tests under AddressSanitizer and UndefinedBehaviorSanitizer
 #   thread   the C++ tests under ThreadSanitizer
-# TAMBER_BUILD_DIR moves the trees (default: build/), JOBS limits parallel compilers.
+# JOBS limits parallel compilers. To keep the trees on another disk, make build/ a link.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 kind=$1
 shift
-tree=${TAMBER_BUILD_DIR:-build}/$kind
+tree=build/$kind
 case $kind in
   release) options=(-DCMAKE_CXX_FLAGS="-O2 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
   check) options=(-DCMAKE_CXX_FLAGS=-O1 -DTAMBER_SANITIZE=address,undefined) ;;
@@ -16,7 +16,7 @@ case $kind in
   *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
 esac
 mkdir -p "${tree%/*}"
-if [[ ! -f $tree/build.ninja ]]; then
+if [[ ! -f $tree/build.ninja || scripts/build.sh -nt $tree/build.ninja ]]; then
   cmake -S . -B "$tree" -G Ninja -DCMAKE_BUILD_TYPE= "${options[@]}" >"$tree.log" 2>&1 ||
     { cat "$tree.log"; exit 1; }
 fi

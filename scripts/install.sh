@@ -5,9 +5,10 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 packages=(
-  cmake ninja-build g++ ccache mold pkg-config git
+  cmake ninja-build g++ ccache mold pkg-config git clang-format
   libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
-  libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev libgtest-dev libbenchmark-dev
+  libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev libstemmer-dev
+  libgtest-dev libbenchmark-dev
 )
 installed=$(dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null | awk '$2 == "ii" {print $1}')
 missing=()

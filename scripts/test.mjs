@@ -6,7 +6,8 @@ import { availableParallelism } from 'node:os';
 import path from 'node:path';
 
 const root = path.join(import.meta.dirname, '..');
-const tree = path.resolve(root, process.env.TAMBER_BUILD_DIR ?? 'build', 'check');
+const tree = path.join(root, 'build', 'check');
+const limit = 10 * 60_000;  // a test that hangs is one that failed
 let passed = 0;
 let failed = 0;
 
@@ -22,7 +23,7 @@ function run(command, args, options = {}) {
 }
 
 async function runUnitTests(name) {
-  const { code, output } = await run(name, ['--gtest_color=no']);
+  const { code, output } = await run(name, ['--gtest_color=no'], { timeout: limit });
   const ok = Number(/\[  PASSED  \] (\d+) tests?/.exec(output)?.[1] ?? 0);
   const bad = Number(/^\s*(\d+) FAILED TESTS?$/m.exec(output)?.[1] ?? 0);
   passed += ok;
@@ -36,7 +37,8 @@ async function runUnitTests(name) {
 async function runScripts() {
   const files = readdirSync(path.join(root, 'test')).filter((file) => file.endsWith('.test.js'));
   if (files.length === 0) return;
-  const { code, output } = await run(process.execPath, ['--test', '--test-reporter=tap', ...files.map((file) => path.join('test', file))]);
+  const options = ['--test', '--test-reporter=tap', `--test-timeout=${limit}`];
+  const { code, output } = await run(process.execPath, [...options, ...files.map((file) => path.join('test', file))]);
   const count = (what) => Number(new RegExp(`^# ${what} (\\d+)`, 'm').exec(output)?.[1] ?? 0);
   passed += count('pass');
   failed += code === 0 ? 0 : Math.max(count('fail') + count('cancelled'), 1);

@@ -113,7 +113,11 @@ Pool& jobs() {
 }
 
 Pool& compute() {
+#ifdef __SANITIZE_THREAD__  // see parallel_for
+  static auto* pool = new ThreadPool("tamber-compute", compute_width());
+#else
   static auto* pool = new ComputePool;
+#endif
   return *pool;
 }
 

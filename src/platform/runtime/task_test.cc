@@ -86,8 +86,8 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
   EXPECT_TRUE(parallel_for(seen.size(), 1000, nested));
   EXPECT_EQ(std::accumulate(seen.begin(), seen.end(), 0), 100'000);
   EXPECT_EQ(*std::ranges::max_element(seen), 1);
-  EXPECT_FALSE(parallel_for(1000, 1, [](size_t begin, size_t) -> Result<> {
-    if (begin == 500) return fail(kInternal, "half");
+  EXPECT_FALSE(parallel_for(1000, 1, [](size_t begin, size_t end) -> Result<> {
+    if (begin <= 500 && 500 < end) return fail(kInternal, "half");
     return {};
   }));
 }
