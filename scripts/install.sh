@@ -8,6 +8,7 @@ packages=(
   cmake ninja-build g++ ccache mold pkg-config git clang-format
   libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev libstemmer-dev
+  libre2-dev libutf8proc-dev
   libgtest-dev libbenchmark-dev
 )
 installed=$(dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null | awk '$2 == "ii" {print $1}')
