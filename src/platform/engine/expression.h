@@ -45,14 +45,14 @@ struct Expression {
   };
 
   Kind kind;
+  Operator op = {};
+  bool negated = false;
+  bool ignore_case = false;
+  std::optional<char32_t> escape = {};
   std::string name = {};
   ArrayPtr value = {};  // one row; of type Null: the untyped NULL
-  Operator op = {};
   std::vector<ExpressionPtr> args = {};
   TypePtr type = {};
-  bool negated = false;
-  std::optional<char32_t> escape = {};
-  bool ignore_case = false;
 
   // Stable text, for plans and messages.
   std::string display() const;
@@ -67,11 +67,15 @@ ExpressionPtr literal(int64_t value);
 ExpressionPtr literal(double value);
 ExpressionPtr literal(bool value);
 ExpressionPtr literal(std::string_view value);
+inline ExpressionPtr literal(const char* value) { return literal(std::string_view(value)); }
 ExpressionPtr null_literal();
 ExpressionPtr binary(Operator op, ExpressionPtr left, ExpressionPtr right);
 ExpressionPtr all_of(std::vector<ExpressionPtr> operands);  // AND; flattens nested ones; one operand is itself
 ExpressionPtr any_of(std::vector<ExpressionPtr> operands);  // OR
 ExpressionPtr negation(ExpressionPtr operand);              // NOT
+ExpressionPtr is_null(ExpressionPtr operand);
+ExpressionPtr is_not_null(ExpressionPtr operand);
+ExpressionPtr cast_to(ExpressionPtr operand, TypePtr type);
 ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args);
 // A struct's child: exactly call("get_field", {parent, literal(name)}), which others look for.
 ExpressionPtr get_field(ExpressionPtr parent, std::string_view name);
@@ -85,25 +89,44 @@ std::vector<std::string> referenced_columns(const Expression& expression);
 // evaluate on many threads at once.
 class BoundExpression {
  public:
+  BoundExpression(ExpressionPtr source, TypePtr type, bool nullable)
+      : source_(std::move(source)), type_(std::move(type)), nullable_(nullable) {}
   virtual ~BoundExpression() = default;
-  virtual const TypePtr& type() const = 0;
-  virtual bool nullable() const = 0;
+
   virtual Result<Datum> evaluate(const RecordBatch& batch) const = 0;
+  // The rows for which this, a condition, is true.
+  virtual Result<Bitmap> select(const RecordBatch& batch) const;
   // The position of the column when this is nothing but a column.
   virtual std::optional<size_t> column_index() const { return {}; }
-  virtual std::string display() const = 0;
+
+  const TypePtr& type() const { return type_; }
+  bool nullable() const { return nullable_; }
+  // What this does, simplified.
+  const ExpressionPtr& source() const { return source_; }
+  std::string display() const { return source_->display(); }
+
+ private:
+  ExpressionPtr source_;
+  TypePtr type_;
+  bool nullable_;
 };
 using BoundExpressionPtr = std::shared_ptr<const BoundExpression>;
 
-// Fails with kArrowSchema for a missing column and with kPlanError for types that do not fit.
+// Fails with kUnknownColumn for a missing column and with kPlanError for types that do not fit.
+//
+// An operand of AND and OR sees only the rows that those before it left open, so `b <> 0 AND a / b > 1` never divides
+// by zero. Operands that are cheap and cannot fail go first.
 Result<BoundExpressionPtr> bind(const ExpressionPtr& expression, const ArrowSchema& schema);
 
 // Folds constants, simplifies logic and joins types, with equal meaning under three-valued logic. A condition that is
 // always true or false becomes that literal; `5 < x` becomes `x > 5`; a literal beside a column takes the column's type
-// where that is exact.
+// where that is exact; `x = 1 OR x = 2` becomes `x IN (1, 2)`. What fails when it is computed stays as it is, to fail
+// when rows need it.
 Result<ExpressionPtr> simplify(const ExpressionPtr& expression, const ArrowSchema& schema);
 
 // The rows of a batch for which a bound condition is true.
-Result<Bitmap> select(const BoundExpression& condition, const RecordBatch& batch);
+inline Result<Bitmap> select(const BoundExpression& condition, const RecordBatch& batch) {
+  return condition.select(batch);
+}
 
 }  // namespace tamber::platform

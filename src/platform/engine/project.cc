@@ -22,18 +22,7 @@ class ProjectNode final : public MapNode {
 
  protected:
   Result<Map> start(const TaskContext&) const override {
-    return [columns = columns_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
-      RecordBatch result{schema, batch.num_rows, {}};
-      for (const auto& column : columns) {
-        if (auto index = column.expression->column_index()) {
-          result.columns.push_back(batch.columns[*index]);
-          continue;
-        }
-        result.columns.push_back(TRY(on_compute(
-            [&]() -> Result<ArrayPtr> { return TRY(column.expression->evaluate(batch)).expand(batch.num_rows); })));
-      }
-      return result;
-    };
+    return [columns = columns_, schema = schema_](RecordBatch batch) { return project(batch, columns, schema); };
   }
 
  private:
@@ -43,21 +32,40 @@ class ProjectNode final : public MapNode {
 
 }  // namespace
 
-PlanNodePtr project(PlanNodePtr input, std::vector<NamedExpression> columns) {
+ArrowSchemaPtr projected_schema(const ArrowSchema& input, std::span<const NamedExpression> columns) {
   std::vector<ArrowFieldPtr> fields;
+  for (const auto& [expression, name] : columns) {
+    if (auto index = expression->column_index()) {
+      const auto& from = input.fields[*index];
+      fields.push_back(from->name == name ? from : from->renamed(name));
+    } else {
+      fields.push_back(field(name, expression->type(), expression->nullable()));
+    }
+  }
+  return schema(std::move(fields), input.metadata);
+}
+
+Result<RecordBatch> project(const RecordBatch& batch, std::span<const NamedExpression> columns,
+                            const ArrowSchemaPtr& schema) {
+  RecordBatch result{schema, batch.num_rows, {}};
+  for (const auto& column : columns) {
+    if (auto index = column.expression->column_index()) {
+      result.columns.push_back(batch.columns[*index]);
+      continue;
+    }
+    result.columns.push_back(TRY(on_compute(
+        [&]() -> Result<ArrayPtr> { return TRY(column.expression->evaluate(batch)).expand(batch.num_rows); })));
+  }
+  return result;
+}
+
+PlanNodePtr project(PlanNodePtr input, std::vector<NamedExpression> columns) {
   const auto& from = input->schema()->fields;
   bool same = columns.size() == from.size();
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const auto& [expression, name] = columns[i];
-    auto index = expression->column_index();
-    same = same && index == i && from[i]->name == name;
-    if (index)
-      fields.push_back(from[*index]->name == name ? from[*index] : from[*index]->renamed(name));
-    else
-      fields.push_back(field(name, expression->type(), expression->nullable()));
-  }
+  for (size_t i = 0; same && i < columns.size(); ++i)
+    same = columns[i].expression->column_index() == i && from[i]->name == columns[i].name;
   if (same) return input;
-  auto result = schema(std::move(fields), input->schema()->metadata);
+  auto result = projected_schema(*input->schema(), columns);
   return std::make_shared<const ProjectNode>(std::move(input), std::move(columns), std::move(result));
 }
 

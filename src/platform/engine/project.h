@@ -14,4 +14,9 @@ struct NamedExpression {
 // is added to the plan when the result would be the input itself.
 PlanNodePtr project(PlanNodePtr input, std::vector<NamedExpression> columns);
 
+// The same for one batch: the schema that comes out, and the batch under it.
+ArrowSchemaPtr projected_schema(const ArrowSchema& input, std::span<const NamedExpression> columns);
+Result<RecordBatch> project(const RecordBatch& batch, std::span<const NamedExpression> columns,
+                            const ArrowSchemaPtr& schema);
+
 }  // namespace tamber::platform

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/arrow/type.h"
+
+namespace re2 {
+class RE2;
+}
+
+namespace tamber::platform {
+
+// A regular expression that matches in time linear in the text, whoever wrote it. Cheap to copy; any thread may use it.
+class Regex {
+ public:
+  // Flags: "i" ignores case, "m" lets ^ and $ match at each line, "s" lets . match a line's end, "U" swaps greedy and
+  // lazy. Fails with kPlanError.
+  static Result<Regex> compile(std::string_view pattern, std::string_view flags = {});
+
+  // Whether it matches anywhere in the text.
+  bool matches(std::string_view text) const;
+  // The first match: its groups, or all of it when it has none. A group that took no part is absent. False when there
+  // is no match.
+  bool match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const;
+  // Puts the replacement, with \1 for a group and \0 for all, in place of the first match or of all.
+  void replace(std::string& text, std::string_view replacement, bool all) const;
+  Result<> check_replacement(std::string_view replacement) const;
+
+ private:
+  std::shared_ptr<const re2::RE2> program_;
+};
+
+}  // namespace tamber::platform

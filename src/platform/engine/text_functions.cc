@@ -1,0 +1,317 @@
+#include <fmt/format.h>
+
+#include <unordered_set>
+
+#include "platform/arrow/builder.h"
+#include "platform/base/unicode.h"
+#include "platform/engine/function.h"
+#include "platform/engine/plan.h"
+#include "platform/engine/regex.h"
+
+namespace tamber::platform {
+namespace {
+
+using Texts = std::span<const std::string_view>;
+
+// A text column of what write(row, text) appends for each valid row.
+template <class Write>
+Result<ArrayPtr> make_texts(const TypePtr& type, size_t rows, const Bitmap& valid, Write&& write) {
+  BytesBuilder<int64_t> texts(large_utf8());
+  std::string text;
+  for (size_t i = 0; i < rows; ++i) {
+    if (valid.present() && !valid[i]) {
+      texts.append_null();
+      continue;
+    }
+    text.clear();
+    write(i, text);
+    TRY(texts.append(text));
+  }
+  return cast(std::move(texts).finish(), type);
+}
+
+// Calls visit(i, texts) for each valid row.
+template <class Visit>
+void for_each_texts(std::span<const Datum> arguments, size_t rows, const Bitmap& valid, Visit&& visit) {
+  std::vector<TextRows> columns(arguments.begin(), arguments.end());
+  std::vector<std::string_view> texts(columns.size());
+  for (size_t i = 0; i < rows; ++i) {
+    if (valid.present() && !valid[i]) continue;
+    for (size_t j = 0; j < texts.size(); ++j) texts[j] = columns[j][i];
+    visit(i, Texts(texts));
+  }
+}
+
+Result<std::vector<TypePtr>> text_types(std::string_view name, std::span<const Argument> arguments) {
+  std::vector<TypePtr> types;
+  for (const auto& argument : arguments) types.push_back(TRY(text_type(name, argument)));
+  return types;
+}
+
+// From texts to a text.
+using TextMap = void (*)(Texts texts, std::string& out);
+template <TextMap map, size_t least, size_t most = least>
+Result<Function> choose_map(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, least, most));
+  auto types = TRY(text_types(name, arguments));
+  auto type = types[0];
+  auto run = [type](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    std::vector<TextRows> columns(values.begin(), values.end());
+    std::vector<std::string_view> texts(columns.size());
+    return make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
+      for (size_t j = 0; j < texts.size(); ++j) texts[j] = columns[j][i];
+      map(texts, out);
+    });
+  };
+  return Function{std::move(types), type, run};
+}
+
+// From texts to a number.
+using TextMeasure = int64_t (*)(Texts texts);
+template <TextMeasure measure, size_t count>
+Result<Function> choose_measure(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, count, count));
+  auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    std::vector<int64_t> results(rows);
+    Bitmap valid = all_valid(values);
+    for_each_texts(values, rows, valid, [&](size_t i, Texts texts) { results[i] = measure(texts); });
+    return make_fixed(int64(), std::move(results), valid);
+  };
+  return Function{TRY(text_types(name, arguments)), int64(), run};
+}
+
+void lower(Texts texts, std::string& out) { out = to_lower(texts[0]); }
+void upper(Texts texts, std::string& out) { out = to_upper(texts[0]); }
+
+enum class Side { Left = 1, Right = 2, Both = 3 };
+template <Side side>
+void trim(Texts texts, std::string& out) {
+  std::string_view text = texts[0];
+  std::u32string unwanted;
+  for (size_t at = 0; texts.size() > 1 && at < texts[1].size();) unwanted += next_character(texts[1], at);
+  if (texts.size() == 1) unwanted = U" ";
+  if constexpr (side != Side::Right)
+    for (size_t at = 0; at < text.size() && unwanted.contains(next_character(text, at)); at = 0) text.remove_prefix(at);
+  if constexpr (side != Side::Left)
+    while (!text.empty()) {
+      size_t last = text.size() - 1;
+      while (last > 0 && (text[last] & 0xC0) == 0x80) --last;
+      size_t at = last;
+      if (!unwanted.contains(next_character(text, at))) break;
+      text = text.substr(0, last);
+    }
+  out = text;
+}
+
+void replace(Texts texts, std::string& out) {
+  auto [text, from, to] = std::tie(texts[0], texts[1], texts[2]);
+  size_t done = 0;
+  for (size_t at; !from.empty() && (at = text.find(from, done)) != text.npos; done = at + from.size())
+    out.append(text.substr(done, at - done)).append(to);
+  out += text.substr(done);
+}
+
+int64_t length(Texts texts) { return static_cast<int64_t>(count_characters(texts[0])); }
+int64_t position(Texts texts) {
+  size_t at = texts[0].find(texts[1]);
+  return at == std::string_view::npos ? 0 : static_cast<int64_t>(count_characters(texts[0].substr(0, at)) + 1);
+}
+
+// substr(text, from[, count]): characters count from 1, and those before the first are counted, too.
+Result<Function> choose_substr(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 2, 3));
+  for (const auto& argument : arguments.subspan(1))
+    if (!is_integer(argument.type->id) && argument.type->id != TypeId::Null) return unfit_argument(name, argument);
+  std::vector<TypePtr> types(arguments.size(), int64());
+  auto type = types[0] = TRY(text_type(name, arguments[0]));
+  auto run = [type](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    TextRows texts(values[0]);
+    NumberRows<int64_t> froms(values[1]), counts(values.back());
+    bool to_end = values.size() == 2, negative = false;
+    auto result = make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
+      int64_t from = froms[i], count = to_end ? 0 : counts[i], end;
+      negative |= count < 0;
+      if (to_end || __builtin_add_overflow(from, count, &end)) end = INT64_MAX;
+      from = std::max<int64_t>(from, 1);
+      if (end <= from) return;
+      auto text = texts[i];
+      text.remove_prefix(find_character(text, from - 1));
+      out = text.substr(0, find_character(text, end - from));
+    });
+    if (negative) return fail(kExecutionError, "substr() takes no negative count");
+    return result;
+  };
+  return Function{std::move(types), type, run};
+}
+
+Result<Function> choose_concat(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 1, SIZE_MAX));
+  auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    return make_texts(utf8(), rows, {}, [&](size_t i, std::string& out) {
+      for (const Datum& value : values)
+        if (size_t row = value.repeated ? 0 : i; value.array->is_valid(row)) out += value.array->text(row);
+    });
+  };
+  return Function{std::vector(arguments.size(), utf8()), utf8(), run, false};
+}
+
+template <TextTest (*make)(std::string pattern)>
+Result<Function> choose_test(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 2, 2));
+  auto prepare = [](std::string_view pattern) -> Result<TextTest> { return make(std::string(pattern)); };
+  return Function{TRY(text_types(name, arguments)), boolean(), TRY(text_condition(arguments[1], prepare))};
+}
+
+TextTest starts_with(std::string pattern) {
+  return [pattern](std::string_view text) { return text.starts_with(pattern); };
+}
+TextTest ends_with(std::string pattern) {
+  return [pattern](std::string_view text) { return text.ends_with(pattern); };
+}
+TextTest contains(std::string pattern) {
+  return [pattern](std::string_view text) {
+    return memmem(text.data(), text.size(), pattern.data(), pattern.size()) != nullptr;
+  };
+}
+
+// Words are runs of letters and digits; upper and lower case are the same.
+template <class Visit>
+void for_each_word(std::string_view text, Visit&& visit) {
+  std::string word;
+  for (size_t at = 0; at < text.size();) {
+    char32_t c = next_character(text, at);
+    bool is_part = is_letter(c) || (c >= '0' && c <= '9');
+    if (is_part) append_character(word, to_lower(c));
+    if (word.empty() || (is_part && at < text.size())) continue;
+    visit(std::move(word));
+    word.clear();
+  }
+}
+
+// Whether the text has all words of the pattern, in any order.
+TextTest contains_tokens(std::string pattern) {
+  std::unordered_set<std::string> words;
+  for_each_word(pattern, [&](std::string word) { words.insert(std::move(word)); });
+  return [words](std::string_view text) {
+    std::unordered_set<std::string> found;
+    for_each_word(text, [&](std::string word) {
+      if (words.contains(word)) found.insert(std::move(word));
+    });
+    return found.size() == words.size();
+  };
+}
+
+// Flags must be a literal, so that a pattern is prepared once.
+Result<std::string> regex_flags(std::string_view name, std::span<const Argument> arguments, size_t at) {
+  if (arguments.size() <= at) return "";
+  const auto& flags = arguments[at].literal;
+  if (!flags || !is_text(flags->type->id) || flags->is_null(0))
+    return fail(kPlanError, fmt::format("The flags of '{}' must be a string literal", name));
+  return std::string(flags->text(0));
+}
+
+Result<Function> choose_regexp_like(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 2, 3));
+  auto prepare = [flags = TRY(regex_flags(name, arguments, 2))](std::string_view pattern) -> Result<TextTest> {
+    return [regex = TRY(Regex::compile(pattern, flags))](std::string_view text) { return regex.matches(text); };
+  };
+  return Function{TRY(text_types(name, arguments)), boolean(), TRY(text_condition(arguments[1], prepare))};
+}
+
+// The pattern of each row, compiled once when it is a literal.
+class Patterns {
+ public:
+  static Result<Patterns> make(const Argument& pattern, std::string flags) {
+    Patterns result;
+    if (pattern.literal && is_text(pattern.literal->type->id) && pattern.literal->is_valid(0))
+      result.one_ = TRY(Regex::compile(pattern.literal->text(0), flags));
+    result.flags_ = std::move(flags);
+    return result;
+  }
+  Result<Regex> at(const TextRows& patterns, size_t i) const {
+    return one_ ? *one_ : Regex::compile(patterns[i], flags_);
+  }
+
+ private:
+  std::optional<Regex> one_;
+  std::string flags_;
+};
+
+// A list of the first match's groups; null when nothing matches.
+Result<Function> choose_regexp_match(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 2, 3));
+  auto regexes = TRY(Patterns::make(arguments[1], TRY(regex_flags(name, arguments, 2))));
+  auto run = [regexes](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    TextRows texts(values[0]), patterns(values[1]);
+    Bitmap valid = all_valid(values);
+    BytesBuilder<int32_t> items(utf8());
+    std::vector<int32_t> ends = {0};
+    ValidityBuilder matched;
+    std::vector<std::optional<std::string_view>> groups;
+    for (size_t i = 0; i < rows; ++i) {
+      bool found = (!valid.present() || valid[i]) && TRY(regexes.at(patterns, i)).match(texts[i], groups);
+      if (found)
+        for (const auto& group : groups) {
+          if (group)
+            TRY(items.append(*group));
+          else
+            items.append_null();
+        }
+      ends.push_back(static_cast<int32_t>(items.length()));
+      matched.append(found);
+    }
+    return make_list(list(item_field(utf8())), rows, Buffer::adopt(std::move(ends)), std::move(items).finish(),
+                     std::move(matched).finish());
+  };
+  return Function{TRY(text_types(name, arguments)), list(item_field(utf8())), run};
+}
+
+Result<Function> choose_regexp_replace(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 3, 4));
+  auto flags = TRY(regex_flags(name, arguments, 3));
+  bool all = std::erase(flags, 'g') > 0;
+  auto regexes = TRY(Patterns::make(arguments[1], flags));
+  auto types = TRY(text_types(name, arguments));
+  auto run = [regexes, all, type = types[0]](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
+    TextRows texts(values[0]), patterns(values[1]), replacements(values[2]);
+    Result<> done;
+    auto result = make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
+      if (!done) return;
+      auto regex = regexes.at(patterns, i);
+      done = regex ? regex->check_replacement(replacements[i]) : Result<>(std::unexpected(regex.error()));
+      out = texts[i];
+      if (done) regex->replace(out, replacements[i], all);
+    });
+    TRY(done);
+    return result;
+  };
+  auto type = types[0];
+  return Function{std::move(types), type, run};
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {"lower", choose_map<lower, 1>},
+    {"upper", choose_map<upper, 1>},
+    {"btrim", choose_map<trim<Side::Both>, 1, 2>},
+    {"ltrim", choose_map<trim<Side::Left>, 1, 2>},
+    {"rtrim", choose_map<trim<Side::Right>, 1, 2>},
+    {"replace", choose_map<replace, 3>},
+    {"length", choose_measure<length, 1>},
+    {"char_length", choose_measure<length, 1>},
+    {"strpos", choose_measure<position, 2>},
+    {"substr", choose_substr},
+    {"concat", choose_concat},
+    {"starts_with", choose_test<starts_with>},
+    {"ends_with", choose_test<ends_with>},
+    {"contains", choose_test<contains>},
+    {"contains_tokens", choose_test<contains_tokens>},
+    {"regexp_like", choose_regexp_like},
+    {"regexp_match", choose_regexp_match},
+    {"regexp_replace", choose_regexp_replace},
+};
+
+}  // namespace
+
+std::span<const FunctionEntry> text_functions() { return kFunctions; }
+
+}  // namespace tamber::platform

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <unordered_set>
+
+#include "platform/arrow/compute.h"
+
+namespace tamber::platform {
+
+// Values to look rows up in: what an IN list is when it runs. Equal as compare() has it: -0.0 is 0.0, NaN is NaN.
+class ValueSet {
+ public:
+  // One column of values, of any type but a dictionary. Nulls are left out.
+  explicit ValueSet(ArrayPtr values);
+  ValueSet(const ValueSet&) = delete;
+
+  // One bit for each row of a column of the same type; clear for nulls.
+  Bitmap contains(const Array& column) const;
+
+ private:
+  template <class T>
+  Bitmap find_numbers(const Array& column) const;
+
+  ArrayPtr values_;
+  bool is_number_ = false;       // of up to 8 bytes
+  std::vector<uint64_t> few_;    // numbers' bits, while looking at all of them is fastest
+  std::vector<uint64_t> table_;  // numbers' bits by their hash; 0 is a free place
+  bool has_zero_ = false;        // 0 itself
+  std::unordered_set<std::string_view> texts_;
+  std::unordered_set<std::string> keys_;  // all other types
+};
+
+}  // namespace tamber::platform

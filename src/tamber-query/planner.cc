@@ -1,0 +1,82 @@
+#include "tamber-query/planner.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+
+#include "platform/base/log.h"
+#include "platform/base/unicode.h"
+#include "platform/sql/parser.h"
+#include "tamber-query/literal.h"
+#include "tamber-query/translate.h"
+
+namespace tamber {
+namespace {
+
+// Positions in messages count from the beginning of the statement that the text is a part of.
+constexpr std::string_view kFilterStatement = "SELECT 1 FROM t WHERE ";
+constexpr std::string_view kValueStatement = "SELECT ";
+
+bool is_one_of(const sql::Token& token, std::initializer_list<std::string_view> words) {
+  return token.kind == sql::Token::Kind::Word &&
+         std::ranges::any_of(words, [&](auto word) { return equal_ignoring_case(token.text, word); });
+}
+bool joins_queries(const sql::Token& token) { return is_one_of(token, {"UNION", "EXCEPT", "INTERSECT", "MINUS"}); }
+
+Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingText trailing) {
+  const auto& rest = parsed.rest;
+  if (rest.kind == sql::Token::Kind::End) return {};
+  if (rest.kind == sql::Token::Kind::Sign && rest.text == ":")
+    return fail(kInvalidInput, "JSON access is not supported");
+  auto ignored = text.substr(rest.begin);
+  if (trailing == TrailingText::Refuse)
+    return fail(kIo, fmt::format("sql parser error: Expected: end of expression, found: {} {}",
+                                 text.substr(rest.begin, rest.end - rest.begin), parsed.rest_position));
+  log_warning("tamber::query::planner", "Only the beginning of '{}' is an expression; ignoring '{}'", text, ignored);
+  return {};
+}
+
+template <class T>
+Result<T> translated(Result<T> result) {
+  if (!result) return std::unexpected(library_error(result.error()));
+  return result;
+}
+
+}  // namespace
+
+Planner::Planner(ArrowSchemaPtr schema)
+    : schema_(std::move(schema)),
+      now_(std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
+               .count()) {}
+
+Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText trailing) const {
+  auto parsed = TRY(translated(sql::parse_expression(text, kFilterStatement.size())));
+  if (joins_queries(parsed.rest)) return fail(kIo, fmt::format("Filter is not valid: {}", text));
+  TRY(check_rest(parsed, text, trailing));
+  auto filter = TRY(translated(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_)));
+  // As a condition it asks whether there is a match.
+  bool is_match = filter->kind == Expression::Kind::Call && filter->name == "regexp_match";
+  return is_match ? is_not_null(std::move(filter)) : std::move(filter);
+}
+
+Result<ExpressionPtr> Planner::parse_expression(std::string_view text, TrailingText trailing) const {
+  auto parsed = TRY(translated(sql::parse_expression(text, kValueStatement.size())));
+  const auto& rest = parsed.rest;
+  bool is_named = rest.kind == sql::Token::Kind::QuotedName || rest.kind == sql::Token::Kind::String ||
+                  (rest.kind == sql::Token::Kind::Word &&
+                   !is_one_of(rest, {"FROM", "WHERE", "GROUP", "HAVING", "ORDER", "LIMIT", "OFFSET", "FETCH"}));
+  if (parsed.tree.kind == sql::Node::Kind::Wildcard || is_named)
+    return fail(kIo, fmt::format("Expression is not valid: {}", text));
+  TRY(check_rest(parsed, text, trailing));
+  return translated(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
+}
+
+Result<ExpressionPtr> Planner::optimize(const ExpressionPtr& expression) const {
+  return translated(simplify(expression, *schema_));
+}
+
+Result<BoundExpressionPtr> Planner::bind(const ExpressionPtr& expression) const {
+  return translated(platform::bind(expression, *schema_));
+}
+
+}  // namespace tamber
