@@ -72,12 +72,13 @@ Result<ExpressionPtr> coerce_literal(const ExpressionPtr& e, const TypePtr& type
                                          e->display(), type->display()));
 }
 
-// A literal, or the literals of a calculation.
+// A literal, or the literals of a calculation. What a condition compares has nothing to do with the type.
 Result<ExpressionPtr> coerce_operand(const ExpressionPtr& e, const TypePtr& type) {
   if (is_literal(e)) return coerce_literal(e, type);
-  if (e->kind != Kind::Binary) return e;
+  if (e->kind != Kind::Binary || e->op >= Operator::Equal) return e;
   auto left = TRY(coerce_operand(e->args[0], type));
-  return with_args(*e, {left, TRY(coerce_operand(e->args[1], type))});
+  auto right = TRY(coerce_operand(e->args[1], type));
+  return with_args(*e, {std::move(left), std::move(right)});
 }
 
 Result<ExpressionPtr> coerce_binary(const ExpressionPtr& e, const ArrowSchema& schema) {
@@ -85,7 +86,8 @@ Result<ExpressionPtr> coerce_binary(const ExpressionPtr& e, const ArrowSchema& s
   const auto& right = e->args[1];
   if (auto type = column_type(*left, schema)) {
     if (!is_literal(right) && right->kind != Kind::Binary) return e;
-    return with_args(*e, {left, TRY(coerce_operand(right, type))});
+    auto coerced = TRY(coerce_operand(right, type));
+    return with_args(*e, {left, std::move(coerced)});
   }
   auto type = is_literal(left) ? column_type(*right, schema) : nullptr;
   return type ? with_args(*e, {TRY(coerce_literal(left, type)), right}) : e;

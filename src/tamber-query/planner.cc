@@ -76,7 +76,7 @@ Result<ExpressionPtr> Planner::optimize(const ExpressionPtr& expression) const {
 }
 
 Result<BoundExpressionPtr> Planner::bind(const ExpressionPtr& expression) const {
-  return translated(platform::bind(expression, *schema_));
+  return translated(bind_expression(expression, *schema_));
 }
 
 }  // namespace tamber

@@ -21,7 +21,8 @@ class Planner {
   // A value as written in a SELECT list.
   Result<ExpressionPtr> parse_expression(std::string_view text, TrailingText trailing) const;
 
-  // simplify() and bind() of platform/engine/expression.h over this schema. referenced_columns() is there, too.
+  // simplify() and bind_expression() of platform/engine/expression.h over this schema. referenced_columns() is there,
+  // too.
   Result<ExpressionPtr> optimize(const ExpressionPtr& expression) const;
   Result<BoundExpressionPtr> bind(const ExpressionPtr& expression) const;
 

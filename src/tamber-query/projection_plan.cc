@@ -42,7 +42,8 @@ Result<ProjectionPlan> ProjectionPlan::parse(const Schema& schema,
   std::vector<OutputColumn> output;
   for (const auto& [name, text] : columns) {
     if (!names.insert(name).second) return fail(kIo, "Duplicate column name: " + name);
-    output.push_back({name, TRY(planner.parse_expression(text, TrailingText::Ignore))});
+    auto expression = TRY(planner.parse_expression(text, TrailingText::Ignore));
+    output.push_back({name, std::move(expression)});
   }
   return computed(schema, std::move(output));
 }

@@ -203,9 +203,9 @@ class Translator {
       }
     }
     auto values = items.empty() ? make_nulls(null_type(), 0) : TRY(concat(items));
-    auto length = static_cast<int32_t>(values->length);
-    return literal(make_list(list(item_field(values->type)), 1, Buffer::adopt(std::vector<int32_t>{0, length}),
-                             std::move(values)));
+    auto type = list(item_field(values->type));
+    Buffer offsets = Buffer::adopt(std::vector{0, static_cast<int32_t>(values->length)});
+    return literal(make_list(std::move(type), 1, std::move(offsets), std::move(values)));
   }
 
   Result<ExpressionPtr> prefix(const Node& node) {
@@ -217,8 +217,8 @@ class Translator {
       if (auto value = parse<double>(operand.text)) return literal(-*value);
       return invalid("negative operator can be only applied to integer and float operands, got: " + operand.text);
     }
-    return std::make_shared<const Expression>(
-        Expression{.kind = Expression::Kind::Negate, .args = {TRY(translate(operand))}});
+    auto value = TRY(translate(operand));
+    return std::make_shared<const Expression>(Expression{.kind = Expression::Kind::Negate, .args = {value}});
   }
 
   Result<ExpressionPtr> operation(const Node& node) {
@@ -229,8 +229,9 @@ class Translator {
   }
 
   Result<ExpressionPtr> test(Expression::Kind kind, const Node& node) {
+    auto args = TRY(all(node.args));
     return std::make_shared<const Expression>(
-        Expression{.kind = kind, .negated = node.negated, .args = TRY(all(node.args))});
+        Expression{.kind = kind, .negated = node.negated, .args = std::move(args)});
   }
 
   Result<ExpressionPtr> like(const Node& node) {
@@ -284,7 +285,8 @@ class Translator {
   Result<ExpressionPtr> element(const Node& node) {
     auto parent = TRY(translate(node.args[0]));
     if (node.args[1].kind == Kind::String) return get_field(std::move(parent), node.args[1].text);
-    return call("array_element", {std::move(parent), TRY(translate(node.args[1]))});
+    auto index = TRY(translate(node.args[1]));
+    return call("array_element", {std::move(parent), std::move(index)});
   }
 
   int64_t now_;

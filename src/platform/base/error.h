@@ -102,6 +102,7 @@ auto catching(Work&& work) noexcept -> decltype(work()) {
 }  // namespace tamber::platform
 
 // Hands an error on, or gives the value: `auto bytes = TRY(reader.read(range));`
+// In a braced list only as the first item: g++ does not destroy the items before it when TRY returns.
 #define TRY(...)                                              \
   __extension__({                                             \
     auto&& try_result_ = (__VA_ARGS__);                       \

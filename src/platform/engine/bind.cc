@@ -298,8 +298,7 @@ class Binder {
   }
 
   Result<Bound> joined(const ExpressionPtr& e, std::vector<Bound> args) {
-    auto function = TRY(choose_function("concat", describe(args)));
-    function.strict = true;
+    auto function = TRY(choose_function("||", describe(args)));
     return run_function(e, std::move(function), std::move(args));
   }
 
@@ -522,7 +521,8 @@ class Binder {
       if (!type) return fail(kPlanError, fmt::format("Unsupported type '{}'", name));
       return converted(args[0], type);
     }
-    return run_function(e, TRY(choose_function(e->name, describe(args))), std::move(args));
+    auto function = TRY(choose_function(e->name, describe(args)));
+    return run_function(e, std::move(function), std::move(args));
   }
 
   Result<Bound> field_of(const ExpressionPtr& e, std::vector<Bound> args) {
@@ -553,12 +553,12 @@ class Binder {
 
 }  // namespace
 
-Result<BoundExpressionPtr> bind(const ExpressionPtr& expression, const ArrowSchema& schema) {
+Result<BoundExpressionPtr> bind_expression(const ExpressionPtr& expression, const ArrowSchema& schema) {
   return Binder(schema).bind(expression);
 }
 
 Result<ExpressionPtr> simplify(const ExpressionPtr& expression, const ArrowSchema& schema) {
-  return TRY(bind(expression, schema))->source();
+  return TRY(bind_expression(expression, schema))->source();
 }
 
 }  // namespace tamber::platform

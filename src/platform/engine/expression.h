@@ -64,6 +64,7 @@ size_t hash(const Expression& expression);
 ExpressionPtr column(std::string name);
 ExpressionPtr literal(ArrayPtr value);
 ExpressionPtr literal(int64_t value);
+inline ExpressionPtr literal(int value) { return literal(static_cast<int64_t>(value)); }
 ExpressionPtr literal(double value);
 ExpressionPtr literal(bool value);
 ExpressionPtr literal(std::string_view value);
@@ -116,7 +117,7 @@ using BoundExpressionPtr = std::shared_ptr<const BoundExpression>;
 //
 // An operand of AND and OR sees only the rows that those before it left open, so `b <> 0 AND a / b > 1` never divides
 // by zero. Operands that are cheap and cannot fail go first.
-Result<BoundExpressionPtr> bind(const ExpressionPtr& expression, const ArrowSchema& schema);
+Result<BoundExpressionPtr> bind_expression(const ExpressionPtr& expression, const ArrowSchema& schema);
 
 // Folds constants, simplifies logic and joins types, with equal meaning under three-valued logic. A condition that is
 // always true or false becomes that literal; `5 < x` becomes `x > 5`; a literal beside a column takes the column's type

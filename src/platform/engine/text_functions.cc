@@ -144,22 +144,26 @@ Result<Function> choose_substr(std::string_view name, std::span<const Argument> 
   return Function{std::move(types), type, run};
 }
 
+// All arguments as one text. The function leaves out nulls, the operator is null for a null.
+template <bool skips_nulls>
 Result<Function> choose_concat(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 1, SIZE_MAX));
   auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
-    return make_texts(utf8(), rows, {}, [&](size_t i, std::string& out) {
+    return make_texts(utf8(), rows, skips_nulls ? Bitmap() : all_valid(values), [&](size_t i, std::string& out) {
       for (const Datum& value : values)
         if (size_t row = value.repeated ? 0 : i; value.array->is_valid(row)) out += value.array->text(row);
     });
   };
-  return Function{std::vector(arguments.size(), utf8()), utf8(), run, false};
+  return Function{std::vector(arguments.size(), utf8()), utf8(), run, !skips_nulls};
 }
 
 template <TextTest (*make)(std::string pattern)>
 Result<Function> choose_test(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 2, 2));
   auto prepare = [](std::string_view pattern) -> Result<TextTest> { return make(std::string(pattern)); };
-  return Function{TRY(text_types(name, arguments)), boolean(), TRY(text_condition(arguments[1], prepare))};
+  auto types = TRY(text_types(name, arguments));
+  auto run = TRY(text_condition(arguments[1], prepare));
+  return Function{std::move(types), boolean(), std::move(run)};
 }
 
 TextTest starts_with(std::string pattern) {
@@ -215,7 +219,9 @@ Result<Function> choose_regexp_like(std::string_view name, std::span<const Argum
   auto prepare = [flags = TRY(regex_flags(name, arguments, 2))](std::string_view pattern) -> Result<TextTest> {
     return [regex = TRY(Regex::compile(pattern, flags))](std::string_view text) { return regex.matches(text); };
   };
-  return Function{TRY(text_types(name, arguments)), boolean(), TRY(text_condition(arguments[1], prepare))};
+  auto types = TRY(text_types(name, arguments));
+  auto run = TRY(text_condition(arguments[1], prepare));
+  return Function{std::move(types), boolean(), std::move(run)};
 }
 
 // The pattern of each row, compiled once when it is a literal.
@@ -300,7 +306,8 @@ constexpr FunctionEntry kFunctions[] = {
     {"char_length", choose_measure<length, 1>},
     {"strpos", choose_measure<position, 2>},
     {"substr", choose_substr},
-    {"concat", choose_concat},
+    {"concat", choose_concat<true>},
+    {"||", choose_concat<false>},
     {"starts_with", choose_test<starts_with>},
     {"ends_with", choose_test<ends_with>},
     {"contains", choose_test<contains>},

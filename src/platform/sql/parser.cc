@@ -374,9 +374,9 @@ class Parser {
     if (is_sign("(", 1)) {
       if (is_one_of(peek(), std::initializer_list<std::string_view>{"CAST", "TRY_CAST", "SAFE_CAST"})) return cast();
       if (is_one_of(peek(), kSpecialForms)) {
-        std::string name = upper(tokens_[at_++].text);
+        ++at_;
         TRY(skip_brackets());
-        return Node{Node::Kind::Refused, name.append(source(from + 1, at_))};
+        return refused_since(from);
       }
     }
     return name();

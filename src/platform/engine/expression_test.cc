@@ -1,0 +1,158 @@
+#include "platform/engine/expression.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/arrow/text.h"
+#include "platform/engine/like.h"
+#include "platform/engine/plan.h"
+#include "platform/engine/types.h"
+
+namespace tamber::platform {
+namespace {
+
+using enum Operator;
+
+const ArrowSchema& columns() {
+  static const auto schema =
+      platform::schema({field("a", int32()), field("b", boolean()), field("id", int64(), false), field("s", utf8()),
+                        field("t", timestamp(TimeUnit::Millisecond)), field("k", dictionary(int8(), utf8())),
+                        field("p", struct_type({field("x", int32(), false)}))});
+  return *schema;
+}
+
+ExpressionPtr literal32(int32_t value) { return literal(make_fixed(int32(), std::vector{value})); }
+
+TEST(Expression, Simplifies) {
+  auto a = column("a"), b = column("b"), s = column("s");
+  auto date = cast_to(literal("2024-01-31"), date32());
+  const std::pair<ExpressionPtr, std::string> kCases[] = {
+      {binary(Less, literal32(5), a), "a > Int32(5)"},
+      {binary(Greater, a, literal(5)), "a > Int32(5)"},
+      {binary(Greater, a, literal(2.0)), "a > Int32(2)"},
+      {binary(Greater, a, literal(2.5)), "CAST(a AS Float64) > Float64(2.5)"},
+      {binary(Greater, a, literal(int64_t(1) << 40)), "CAST(a AS Int64) > Int64(1099511627776)"},
+      {binary(Less, column("t"), date), "t < Timestamp(Millisecond, None)(2024-01-31T00:00:00)"},
+      {binary(Equal, column("k"), literal("x")), "k = Utf8(\"x\")"},
+      {binary(Equal, a, null_literal()), "Boolean(NULL)"},
+      {binary(Equal, binary(Add, literal(1), literal(2)), literal(3)), "Boolean(true)"},
+      {binary(Equal, binary(Divide, literal(1), literal(0)), literal(3)), "Int64(1) / Int64(0) = Int64(3)"},
+      {negation(binary(Less, a, literal(5))), "a >= Int32(5)"},
+      {negation(negation(b)), "b"},
+      {all_of({b, literal(true), all_of({b, binary(Equal, a, literal32(1))})}), "b AND b AND a = Int32(1)"},
+      {all_of({b, literal(false)}), "Boolean(false)"},
+      {any_of({b, null_literal(), null_literal()}), "b OR Boolean(NULL)"},
+      {any_of({b, binary(Equal, literal(1), literal(1))}), "Boolean(true)"},
+      {any_of({binary(Equal, a, literal(1)), b, binary(Equal, literal(2), a)}), "a IN (Int32(1), Int32(2)) OR b"},
+      {all_of({binary(NotEqual, a, literal(1)), binary(NotEqual, a, literal(2))}), "a NOT IN (Int32(1), Int32(2))"},
+      {is_null(column("id")), "Boolean(false)"},
+      {is_not_null(column_path(std::vector<std::string>{"p", "x"})), "get_field(p, Utf8(\"x\")) IS NOT NULL"},
+      {is_not_null(call("regexp_match", {s, literal("x")})), "regexp_like(s, Utf8(\"x\")) IS TRUE"},
+      {call("arrow_cast", {a, literal("Int64")}), "CAST(a AS Int64)"},
+  };
+  for (const auto& [expression, expected] : kCases) {
+    auto simple = simplify(expression, columns());
+    ASSERT_TRUE(simple) << expression->display() << ": " << simple.error().display();
+    EXPECT_EQ((*simple)->display(), expected);
+    EXPECT_TRUE(equal(**simplify(*simple, columns()), **simple)) << expected;
+    EXPECT_EQ(hash(**simplify(*simple, columns())), hash(**simple));
+  }
+}
+
+TEST(Expression, RefusesWhatDoesNotFit) {
+  auto a = column("a"), s = column("s");
+  const std::pair<ExpressionPtr, std::string> kCases[] = {
+      {column("A"), "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p."},
+      {get_field(column("p"), "y"), "Schema error: No field named y in p."},
+      {binary(Equal, s, literal(1)), "Error during planning: A condition cannot compare Utf8 with Int64"},
+      {binary(Less, column("p"), column("p")), "Error during planning: Values of Struct("},
+      {all_of({a, column("b")}), "Error during planning: a is no condition but Int32"},
+      {binary(Add, s, literal(1)), "Error during planning: Cannot compute s + Int64(1): Utf8 and Int64"},
+      {cast_to(column("p"), int32()), "Error during planning: Unsupported CAST from Struct("},
+      {call("nothing", {a}), "Error during planning: Invalid function 'nothing'"},
+      {call("lower", {}), "Error during planning: Function 'lower' takes 1 arguments, not 0"},
+      {call("lower", {a}), "Error during planning: Function 'lower' does not take Int32"},
+      {call("regexp_like", {s, literal("(")}), "Error during planning: '(' is no regular expression: "},
+  };
+  for (const auto& [expression, expected] : kCases) {
+    auto bound = bind_expression(expression, columns());
+    ASSERT_FALSE(bound) << expected;
+    EXPECT_TRUE(bound.error().display().starts_with(expected)) << bound.error().display();
+  }
+}
+
+TEST(Expression, ListsColumnsAsPaths) {
+  auto nested = get_field(get_field(column("s"), "inner"), "x");
+  auto all = any_of({binary(Equal, column("b"), literal(1)), binary(Equal, nested, column("a.c")),
+                     is_null(call("get_field", {column("d"), column("b")})), is_null(column("b"))});
+  EXPECT_EQ(referenced_columns(*all), (std::vector<std::string>{"a.c", "b", "d", "s.inner.x"}));
+}
+
+// What an operand of AND or OR cannot change, it does not see, however few rows there are.
+TEST(Expression, DecidedRowsCannotFail) {
+  auto schema = platform::schema({field("a", int32()), field("s", utf8())});
+  auto batch = *parse_batch(schema, R"([{"a":0,"s":"x"},{"a":2,"s":"4"},{"a":null,"s":"6"},{"a":3,"s":"8"}])");
+  auto number = binary(Greater, cast_to(column("s"), int32()), literal32(5));
+  auto quotient = binary(Greater, binary(Divide, literal32(6), column("a")), literal32(2));
+  const std::pair<ExpressionPtr, std::string> kCases[] = {
+      {all_of({number, binary(NotEqual, column("a"), literal32(0))}), "[false,false,null,true]"},
+      {any_of({quotient, binary(Equal, column("a"), literal32(0))}), "[true,true,null,false]"},
+  };
+  for (const auto& [expression, expected] : kCases) {
+    auto bound = *bind_expression(expression, *schema);
+    EXPECT_EQ(to_json(*bound->evaluate(batch)->array), expected);
+    EXPECT_EQ(select(*bound, batch)->count(), 1 + (expected[1] == 't'));
+  }
+  EXPECT_TRUE((*bind_expression(quotient, *schema))->evaluate(batch).error().is(kDivideByZero));
+}
+
+TEST(Expression, DictionariesAreReadByEntry) {
+  auto schema = platform::schema({field("k", dictionary(int8(), utf8()))});
+  // No row uses the last entry, which is no number.
+  auto entries = make_text({"12", "3", "x"});
+  auto keys = *parse_array(int8(), "[0, 1, 0, null, 1]");
+  auto column = make_dictionary(schema->fields[0]->type, 5, keys->values, entries, keys->validity);
+  RecordBatch batch{schema, 5, {column}};
+  auto number = cast_to(platform::column("k"), int32());
+  EXPECT_EQ(to_json(*(*bind_expression(number, *schema))->evaluate(batch)->array), "[12,3,12,null,3]");
+  auto test = binary(Equal, call("concat", {platform::column("k"), literal("!")}), literal("!"));
+  EXPECT_EQ(to_json(*(*bind_expression(test, *schema))->evaluate(batch)->array), "[false,false,false,true,false]");
+}
+
+TEST(LikePattern, Matches) {
+  struct Case {
+    std::string_view pattern, yes, no;
+  };
+  constexpr Case kCases[] = {
+      {"", "", "a"},
+      {"_", "é", "ab"},
+      {"%ab", "aab", "aba"},
+      {"a%a", "aa", "a"},
+      {"%a_c%", "xabcabc", "xac"},
+      {"%_b", "bb", "b"},
+      {"a!%%", "a%b", "ab"},
+      {"!!_", "!x", "x"},
+      {"%é_", "éé", "é"},
+      {"%aab%aab", "aabxaab", "aabxab"},
+  };
+  for (auto [pattern, yes, no] : kCases) {
+    EXPECT_TRUE(LikePattern(pattern, U'!', false).matches(yes)) << pattern;
+    EXPECT_FALSE(LikePattern(pattern, U'!', false).matches(no)) << pattern;
+  }
+  // Bounded by pattern times text.
+  std::string many(5'000, '%'), text(100'000, 'a');
+  for (size_t i = 0; i < many.size(); i += 2) many[i] = 'a';
+  EXPECT_FALSE(LikePattern(many + "b", {}, false).matches(text));
+}
+
+TEST(Types, ParsesWhatItDisplays) {
+  for (const auto& type : {int8(), large_utf8(), date32(), float16(), time64(TimeUnit::Nanosecond), decimal128(10, -2),
+                           timestamp(TimeUnit::Second), timestamp(TimeUnit::Microsecond, "+02:00"),
+                           fixed_size_binary(16), dictionary(int32(), utf8())})
+    EXPECT_TRUE(parse_type(type->display()) && *parse_type(type->display()) == *type) << type->display();
+  EXPECT_EQ(*parse_type("FixedSizeList(3, Float32)"), *fixed_size_list(item_field(float32()), 3));
+  for (auto text : {"", "int", "Int32x", "Time32(Nanosecond)", "Decimal128(39, 0)", "List(", "Timestamp(Second)"})
+    EXPECT_EQ(parse_type(text), nullptr) << text;
+}
+
+}  // namespace
+}  // namespace tamber::platform
