@@ -85,7 +85,10 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
 
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   Tail tail = TRY(read_tail(store, path, size));
-  ManifestFile file{TRY(from_message(TRY(decode<table::Manifest>(tail.message().bytes())))), std::nullopt};
+  google::protobuf::Arena arena;  // a table of many fragments has many small parts
+  auto& message = *google::protobuf::Arena::CreateMessage<table::Manifest>(&arena);
+  TRY(decode(tail.message().bytes(), message));
+  ManifestFile file{TRY(from_message(message)), std::nullopt};
   if (has_dictionaries(*file.manifest.schema)) {
     Schema schema = *file.manifest.schema;
     TRY(load_dictionaries(schema, *tail.file));

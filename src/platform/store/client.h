@@ -45,7 +45,7 @@ struct ObjectInfo {
   StorePath path;
   uint64_t size = 0;
   std::chrono::system_clock::time_point modified;
-  std::string etag;  // changes with the object; empty when the store has none
+  std::string etag;  // changes with the object, one text from every call; empty when the store has none
 };
 
 // Names in one directory, without those below.

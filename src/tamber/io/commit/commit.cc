@@ -52,21 +52,29 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
   if (locations.empty() || (locations[0].version == known.version() && locations[0].etag != known.location().etag))
     return fail(kDatasetNotFound, known.base().text(),
                 fmt::format("version {} is no longer there: the table was dropped", known.version()));
-  if (locations[0].version == known.version()) locations.erase(locations.begin());
 
-  auto cleaned_up = [&](uint64_t version) {
+  auto cleaned_up = [](uint64_t version) {
     return fail(kRetryableCommitConflict, std::to_string(version),
                 fmt::format("Version {}, which came after the one that this write read, has been cleaned up. Please "
                             "retry.",
                             version));
   };
-  for (size_t i = 0; i < locations.size(); ++i)
-    if (uint64_t expected = known.version() + 1 + i; locations[i].version != expected) return cleaned_up(expected);
-  return load_all(locations.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1),
+  std::vector<ManifestLocation> newer;
+  for (auto& location : locations) {
+    // A listing may miss a file that comes while it runs, and still have a later one.
+    while (known.version() + 1 + newer.size() < location.version) {
+      uint64_t missed = known.version() + 1 + newer.size();
+      auto found = find_version(*known.store(), known.base(), missed);
+      if (!found && is_not_found(found.error())) return cleaned_up(missed);
+      newer.push_back(TRY(std::move(found)));
+    }
+    if (location.version > known.version()) newer.push_back(location);
+  }
+  return load_all(newer.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1),
                   [&](size_t i) -> Result<Published> {
-                    auto transaction = Dataset::transaction_of(*known.place(), locations[i]);
-                    if (!transaction && is_not_found(transaction.error())) return cleaned_up(locations[i].version);
-                    return Published{locations[i], TRY(std::move(transaction))};
+                    auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
+                    if (!transaction && is_not_found(transaction.error())) return cleaned_up(newer[i].version);
+                    return Published{newer[i], TRY(std::move(transaction))};
                   });
 }
 

@@ -277,7 +277,8 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   if (builder.stable_row_ids && adds_rows(operation))
     return fail(kNotSupported, "adding rows to a dataset with stable row ids");
   TRY(std::visit([&](auto& change) { return builder.apply(change); }, operation));
-  std::ranges::stable_sort(builder.fragments, {}, &Fragment::id);
+  if (!std::ranges::is_sorted(builder.fragments, {}, &Fragment::id))
+    std::ranges::stable_sort(builder.fragments, {}, &Fragment::id);
 
   Manifest next;
   if (current) {
