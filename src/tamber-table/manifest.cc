@@ -109,14 +109,18 @@ DataFile from_message(const table::DataFile& message) {
           message.file_size_bytes()};
 }
 
-table::DataFile to_message(const DataFile& file) {
-  table::DataFile message;
+static void to_message(const DataFile& file, table::DataFile& message) {
   message.set_path(file.path);
   message.mutable_fields()->Assign(file.fields.begin(), file.fields.end());
   message.mutable_column_indices()->Assign(file.column_indices.begin(), file.column_indices.end());
   message.set_file_major_version(file.version.major);
   message.set_file_minor_version(file.version.minor);
   message.set_file_size_bytes(file.size.get().value_or(0));
+}
+
+table::DataFile to_message(const DataFile& file) {
+  table::DataFile message;
+  to_message(file, message);
   return message;
 }
 
@@ -138,10 +142,9 @@ Result<Fragment> from_message(const table::DataFragment& message) {
   return fragment;
 }
 
-table::DataFragment to_message(const Fragment& fragment) {
-  table::DataFragment message;
+void to_message(const Fragment& fragment, table::DataFragment& message) {
   message.set_id(fragment.id);
-  for (const auto& file : fragment.files) *message.add_files() = to_message(file);
+  for (const auto& file : fragment.files) to_message(file, *message.add_files());
   if (const auto& file = fragment.deletion_file) {
     auto& stored = *message.mutable_deletion_file();
     stored.set_file_type(static_cast<int32_t>(file->type));
@@ -160,6 +163,11 @@ table::DataFragment to_message(const Fragment& fragment) {
       message.mutable_external_row_ids()->set_size(file.size);
     }
   }
+}
+
+table::DataFragment to_message(const Fragment& fragment) {
+  table::DataFragment message;
+  to_message(fragment, message);
   return message;
 }
 
@@ -205,7 +213,7 @@ table::Manifest to_message(const Manifest& manifest) {
   fields_to_messages(*manifest.schema, *message.mutable_fields());
   metadata_to_message(manifest.schema->metadata, *message.mutable_metadata());
   message.mutable_fragments()->Reserve(static_cast<int>(manifest.fragments->size()));
-  for (const auto& fragment : *manifest.fragments) *message.add_fragments() = to_message(fragment);
+  for (const auto& fragment : *manifest.fragments) to_message(fragment, *message.add_fragments());
   message.set_version(manifest.version);
   message.set_version_aux_data(manifest.version_aux_data);
   if (manifest.index_section) message.set_index_section(*manifest.index_section);

@@ -75,6 +75,7 @@ Result<Manifest> from_message(const table::Manifest& message);
 table::Manifest to_message(const Manifest& manifest);
 Result<Fragment> from_message(const table::DataFragment& message);
 table::DataFragment to_message(const Fragment& fragment);
+void to_message(const Fragment& fragment, table::DataFragment& into);  // which must be clear
 DataFile from_message(const table::DataFile& message);
 table::DataFile to_message(const DataFile& file);
 

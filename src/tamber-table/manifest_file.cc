@@ -1,6 +1,8 @@
 #include "tamber-table/manifest_file.h"
 
 #include <fmt/format.h>
+#include <google/protobuf/io/coded_stream.h>
+#include <google/protobuf/wire_format_lite.h>
 
 #include "tamber-core/protobuf.h"
 #include "tamber-io/messages.h"
@@ -33,6 +35,69 @@ Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section
   std::vector<IndexMetadata> indices;
   for (auto& index : section.indices()) indices.push_back(TRY(from_message(index)));
   return indices;
+}
+
+// A table may have very many fragments. They pass one after another through the same message, which spares most of the
+// time that a message of all of them takes.
+using google::protobuf::internal::WireFormatLite;
+constexpr uint32_t kFragmentTag =
+    WireFormatLite::MakeTag(table::Manifest::kFragmentsFieldNumber, WireFormatLite::WIRETYPE_LENGTH_DELIMITED);
+
+Result<Manifest> decode_manifest(const Buffer& bytes) {
+  google::protobuf::io::CodedInputStream stream(bytes.data(), static_cast<int>(bytes.size()));
+  MutableBuffer others;
+  std::vector<Fragment> fragments;
+  table::DataFragment part;
+  for (;;) {
+    int start = stream.CurrentPosition();
+    uint32_t tag = stream.ReadTag();
+    if (tag == 0) break;
+    uint32_t length;
+    const void* data;
+    int available;
+    if (tag != kFragmentTag) {
+      if (!WireFormatLite::SkipField(&stream, tag)) break;
+      others.append(bytes.data() + start, stream.CurrentPosition() - start);
+    } else if (stream.ReadVarint32(&length) && stream.GetDirectBufferPointer(&data, &available) &&
+               length <= static_cast<uint32_t>(available)) {
+      TRY(decode({static_cast<const uint8_t*>(data), length}, part));
+      fragments.push_back(TRY(from_message(part)));
+      stream.Skip(static_cast<int>(length));
+    } else {
+      break;
+    }
+  }
+  auto message = TRY(decode<table::Manifest>({others.data(), others.size()}));
+  // What is damaged fails here with the right words; and what older writers left out is found in the fragments.
+  bool whole = stream.CurrentPosition() == static_cast<int>(bytes.size()) && stream.ConsumedEntireMessage();
+  if (!whole || !message.has_data_format() || message.reader_feature_flags() & FeatureFlags::kStableRowIds)
+    return from_message(TRY(decode<table::Manifest>(bytes.bytes())));
+  Manifest manifest = TRY(from_message(message));
+  manifest.fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments));
+  return manifest;
+}
+
+Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
+  size_t start = bytes.size();
+  Manifest others = manifest;
+  others.fragments = std::make_shared<const std::vector<Fragment>>();
+  TRY(append_message(bytes, to_message(others)));
+  table::DataFragment part;
+  for (auto& fragment : *manifest.fragments) {
+    part.Clear();
+    to_message(fragment, part);
+    uint8_t head[10];
+    uint8_t* end = google::protobuf::io::CodedOutputStream::WriteTagToArray(kFragmentTag, head);
+    end =
+        google::protobuf::io::CodedOutputStream::WriteVarint32ToArray(static_cast<uint32_t>(part.ByteSizeLong()), end);
+    bytes.append(head, end - head);
+    TRY(encode(part, bytes));
+  }
+  size_t length = bytes.size() - start - sizeof(uint32_t);
+  if (length > std::numeric_limits<int32_t>::max()) return fail(kIo, "a manifest of more than 2 GiB");
+  uint32_t stored = static_cast<uint32_t>(length);
+  std::memcpy(bytes.data() + start, &stored, sizeof stored);
+  return {};
 }
 
 // The end of a manifest's file, from some place before the manifest on.
@@ -85,10 +150,7 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
 
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   Tail tail = TRY(read_tail(store, path, size));
-  google::protobuf::Arena arena;  // a table of many fragments has many small parts
-  auto& message = *google::protobuf::Arena::CreateMessage<table::Manifest>(&arena);
-  TRY(decode(tail.message().bytes(), message));
-  ManifestFile file{TRY(from_message(message)), std::nullopt};
+  ManifestFile file{TRY(decode_manifest(tail.message())), std::nullopt};
   if (has_dictionaries(*file.manifest.schema)) {
     Schema schema = *file.manifest.schema;
     TRY(load_dictionaries(schema, *tail.file));
@@ -135,7 +197,7 @@ Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetada
     TRY(append_message(bytes, section));
   }
   uint64_t position = bytes.size();
-  TRY(append_message(bytes, to_message(manifest)));
+  TRY(append_manifest(bytes, manifest));
   bytes.append_value(position);
   bytes.append_value(uint16_t(0));
   bytes.append_value(uint16_t(1));
