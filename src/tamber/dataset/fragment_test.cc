@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/arrow/text.h"
+#include "tamber/dataset/delete.h"
 #include "tamber/dataset/updater.h"
 #include "tamber/io/commit/commit.h"
 
@@ -106,6 +107,25 @@ TEST_F(Fragments, NewColumnsStandBesideTheOldOnes) {
   EXPECT_EQ(read(table, {"later", "place.x", "place.z"}, RowSelection::range(1, 2)),
             R"([{"later":null,"place":{"x":1,"z":null}}])");
   EXPECT_EQ(read(table, {"later"}, RowSelection::range(1, 2)), R"([{"later":null}])");
+}
+
+TEST_F(Fragments, DeleteByCondition) {
+  Dataset table = make_table(8);
+  Dataset rest = delete_rows(table, "id % 3 = 0 OR `place`.y = -5").value();
+  EXPECT_EQ(read(rest, {"id"}), R"([{"id":1},{"id":2},{"id":4},{"id":7}])");
+  EXPECT_EQ(read(table, {"id"}, RowSelection::range(0, 2)), R"([{"id":0},{"id":1}])");
+
+  // Two who start from the same version: other rows go together, the same rows do not.
+  rest = delete_rows(table, "id = 4").value();
+  EXPECT_EQ(rest.count_rows().value(), 3u);
+  EXPECT_TRUE(delete_rows(table, "id < 5").error().is(kRetryableCommitConflict));
+
+  EXPECT_TRUE(delete_rows(rest, "id = 1 adn s = 'x'").error().is(kIo));
+  EXPECT_FALSE(delete_rows(rest, "nothing = 1"));
+  EXPECT_EQ(delete_rows(rest, "s IS NULL").value().version(), rest.version() + 1);
+  EXPECT_EQ(delete_rows(rest, "false").value().count_rows().value(), 3u);
+  EXPECT_TRUE(delete_rows(rest, "id > 0 AND id < 100").value().fragments().empty());
+  EXPECT_TRUE(delete_rows(rest.latest().value(), " TRUE ").value().fragments().empty());
 }
 
 TEST_F(Fragments, DeletionsStayInside) {
