@@ -188,8 +188,8 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
 }
 
 Result<uint64_t> FileFragment::physical_rows() const {
-  if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));
   if (dataset_.manifest()->writer_version && record_->physical_rows) return *record_->physical_rows;
+  if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));
   auto file = TRY(open_file(*this, record_->files[0], *dataset_.schema(), ScanScheduler(dataset_.store()), 0));
   if (!file)
     return fail(kInternalError, fmt::format("The data file {} did not have any fields contained in the dataset schema",

@@ -107,6 +107,13 @@ TEST_F(Fragments, NewColumnsStandBesideTheOldOnes) {
   EXPECT_EQ(read(table, {"later", "place.x", "place.z"}, RowSelection::range(1, 2)),
             R"([{"later":null,"place":{"x":1,"z":null}}])");
   EXPECT_EQ(read(table, {"later"}, RowSelection::range(1, 2)), R"([{"later":null}])");
+
+  // Rows remain when the last file that held some of their columns goes.
+  auto only = std::make_shared<const Schema>(table.schema()->project({"later"}).value());
+  table = commit(table, {table.version(), op::Project{only}}).value();
+  EXPECT_TRUE(table.fragments()[0].record().files.empty());
+  EXPECT_EQ(read(table, {"later"}, RowSelection::range(1, 4)), R"([{"later":null},{"later":null}])");
+  EXPECT_EQ(delete_offsets(table, {1}).count_rows().value(), 6u);
 }
 
 TEST_F(Fragments, DeleteByCondition) {

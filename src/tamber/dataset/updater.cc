@@ -8,13 +8,6 @@
 
 namespace tamber {
 
-Result<> check_new_columns(const Schema& table, const ArrowSchema& added) {
-  for (auto& field : table.fields)
-    if (added.index_of(field.name))
-      return fail(kInvalidInput, fmt::format("Column {} already exists in the dataset", field.name));
-  return {};
-}
-
 Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions& options) {
   const Schema& table = *fragment.dataset().schema();
   FragmentReadOptions read;

@@ -6,9 +6,6 @@
 
 namespace tamber {
 
-// Fails when a table has a column of one of these names already.
-Result<> check_new_columns(const Schema& table, const ArrowSchema& added);
-
 struct UpdaterOptions {
   // Columns to read, dotted paths, and _rowid and _rowaddr; all columns when not given.
   std::optional<std::vector<std::string>> columns = {};

@@ -231,11 +231,11 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 }
 
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {
-  auto existing = Dataset::open(uri, options.open);
-  if (existing) return commit(*existing, std::move(transaction), options.commit);
-  if (!existing.error().is(kDatasetNotFound)) return existing;
-
   auto place = TRY(Dataset::Place::find(std::move(uri), options.open));
+  // Also when its first version has long been cleaned up.
+  auto existing = find_latest_version(*place->store, place->base);
+  if (existing) return fail(kDatasetAlreadyExists, place->base.text());
+  if (!is_not_found(existing.error())) return std::unexpected(std::move(existing).error());
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
     return fail(kDatasetNotFound, place->base.text(),
                 "The dataset must already exist unless the operation is Overwrite");

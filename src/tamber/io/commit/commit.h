@@ -32,8 +32,8 @@ struct CreateOptions {
   bool stable_row_ids = false;
 };
 
-// The same for a table that may not be there yet: then an Overwrite makes it. Of several that do so at once one
-// succeeds, the others get kDatasetAlreadyExists.
+// Makes a table: the transaction, an Overwrite, becomes its first version. kDatasetAlreadyExists when one is there; of
+// several that make it at once, one succeeds.
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options = {});
 
 }  // namespace tamber

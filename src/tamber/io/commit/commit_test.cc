@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "tamber/io/commit/test_records.h"
 
@@ -123,10 +124,27 @@ TEST_F(Commit, WritersOfOneVersion) {
 }
 
 TEST_F(Commit, OnlyOneCreatesATable) {
-  auto first = create(uri_).value();
-  EXPECT_EQ(create(uri_, {new_rows("a")}).value().version(), 2u);  // by now it is there, and overwritten
-  EXPECT_TRUE(commit(folder_ + "/other", {0, op::Append{{new_rows("a")}}}).error().is(kDatasetNotFound));
-  EXPECT_TRUE(Dataset::open(folder_ + "/other").error().is(kDatasetNotFound));
+  EXPECT_TRUE(Dataset::open(uri_).error().is(kDatasetNotFound));
+  EXPECT_TRUE(commit(uri_, {0, op::Append{{new_rows("a")}}}).error().is(kDatasetNotFound));
+  std::atomic<int> made = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+      threads.emplace_back([&] {
+        auto table = create(uri_, {new_rows("a")});
+        if (table)
+          ++made;
+        else
+          EXPECT_TRUE(table.error().is(kDatasetAlreadyExists)) << table.error().display();
+      });
+  }
+  EXPECT_EQ(made, 1);
+  // Not even when the first version is gone.
+  auto table = Dataset::open(uri_).value();
+  ASSERT_TRUE(append(table, "b"));
+  ASSERT_TRUE(table.store()->remove(table.location().path));
+  EXPECT_TRUE(create(uri_).error().is(kDatasetAlreadyExists));
+  EXPECT_EQ(contents(Dataset::open(uri_).value()), "a b");
 }
 
 TEST_F(Commit, APublicationWhoseAnswerWasLostCountsOnce) {

@@ -15,6 +15,7 @@ bool is_complete(const Fragment& fragment) {
 }
 
 Result<Fragment> completed(const Dataset& current, const Fragment& record, bool count_again) {
+  if (!count_again && is_complete(record)) return record;
   FileFragment stored(current, record);
   Fragment fragment = record;
   fragment.physical_rows = TRY(stored.physical_rows());
