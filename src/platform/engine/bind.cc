@@ -81,7 +81,32 @@ class Computed final : public BoundExpression {
     for (Datum& value : values)
       if (value.array == keys) value.array = keys->dictionary;
     auto answers = TRY(TRY(run_(values, keys->dictionary->length)).expand(keys->dictionary->length));
+    if (answers->type->id == TypeId::Boolean) return Datum{look_up(*answers, *keys)};
     return Datum{TRY(take(*answers, *make_fixed(keys->type->key, keys->length, keys->values, keys->validity)))};
+  }
+
+  // What each row's entry answered.
+  static ArrayPtr look_up(const Array& answers, const Array& keys) {
+    Bitmap valid = keys.validity;
+    if (answers.null_count() > 0) valid = both(valid, look_up(answers.validity, keys));
+    return make_boolean(look_up(answers.bits, keys), std::move(valid));
+  }
+  static Bitmap look_up(const Bitmap& answers, const Array& keys) {
+    // One more, for whatever lies under a null.
+    std::vector<uint8_t> table(answers.length() + 1);
+    answers.for_each_set([&](size_t i) { table[i] = 1; });
+    BitmapBuilder bits(keys.length);
+    visit_width(*byte_width(*keys.type), [&]<class Key>(Key) {
+      auto rows = keys.as<Key>();
+      for (size_t i = 0; i < rows.size(); i += 64) {
+        uint64_t word = 0;
+        size_t count = std::min<size_t>(64, rows.size() - i);
+        for (size_t j = 0; j < count; ++j)
+          word |= uint64_t(table[std::min<size_t>(rows[i + j], answers.length())]) << j;
+        bits.append_word(word, count);
+      }
+    });
+    return std::move(bits).finish();
   }
 
   std::vector<Bound> args_;
@@ -364,10 +389,14 @@ class Binder {
       return [like = LikePattern(pattern, escape, ignore_case)](std::string_view text) { return like.matches(text); };
     };
     Argument pattern{plain_type(args[1]->type()), is_literal(args[1]) ? value_of(args[1]) : nullptr};
-    if (pattern.literal)
-      if (auto text = LikePattern(pattern.literal->text(0), e->escape, e->ignore_case).exact())
+    std::optional<std::string> part;
+    if (pattern.literal) {
+      LikePattern known(pattern.literal->text(0), e->escape, e->ignore_case);
+      if (auto text = known.exact())
         return bind(binary(e->negated ? Operator::NotEqual : Operator::Equal, args[0]->source(), literal(*text)));
-    auto run = strict(TRY(text_condition(pattern, prepare)), boolean());
+      part = known.part();
+    }
+    auto run = strict(part ? text_search(*part) : TRY(text_condition(pattern, prepare)), boolean());
     bool nullable = any_nullable(args);
     return finish(e, boolean(), nullable, std::move(args), ByEntry,
                   [run, negated = e->negated](std::span<const Datum> values, size_t rows) -> Result<Datum> {

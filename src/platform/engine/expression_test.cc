@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/text_search.h"
 #include "platform/engine/types.h"
 
 namespace tamber::platform {
@@ -116,6 +120,40 @@ TEST(Expression, DictionariesAreReadByEntry) {
   EXPECT_EQ(to_json(*(*bind_expression(number, *schema))->evaluate(batch)->array), "[12,3,12,null,3]");
   auto test = binary(Equal, call("concat", {platform::column("k"), literal("!")}), literal("!"));
   EXPECT_EQ(to_json(*(*bind_expression(test, *schema))->evaluate(batch)->array), "[false,false,false,true,false]");
+}
+
+// Look-ups and searches over whole columns say what comparing row by row says.
+TEST(Expression, FindsValuesAsComparingDoes) {
+  std::mt19937 random(7);
+  auto column_of = [&](const TypePtr& type, size_t rows, int64_t range) {
+    FixedBuilder<int64_t> numbers(int64());
+    for (size_t i = 0; i < rows; ++i)
+      random() % 8 ? numbers.append(static_cast<int64_t>(random() % 40) * range - 9 * range) : numbers.append_null();
+    return *cast(std::move(numbers).finish(), type);
+  };
+  for (const auto& type : {int8(), int32(), int64(), float32(), float64(), utf8(), decimal128(20, 0)}) {
+    for (int64_t range : {1, 1'000'003}) {
+      if (type->id == TypeId::Int8 && range > 1) continue;
+      auto schema = platform::schema({field("x", type)});
+      auto values = column_of(type, 1000, range), items = column_of(type, 12, range);
+      std::vector<ExpressionPtr> list = {column("x")};
+      for (size_t i = 0; i < items->length; ++i) list.push_back(literal(items->slice(i, 1)));
+      auto in = std::make_shared<const Expression>(Expression{.kind = Expression::Kind::In, .args = list});
+      auto found = (*bind_expression(in, *schema))->evaluate({schema, 1000, {values}})->array;
+      Datum expected = *compare(Comparison::Equal, {values}, Datum::value(items->slice(0, 1)));
+      for (size_t i = 1; i < items->length; ++i)
+        expected = *logical_or(expected, *compare(Comparison::Equal, {values}, Datum::value(items->slice(i, 1))));
+      EXPECT_TRUE(equal(*found, *expected.array)) << type->display() << " " << range;
+    }
+  }
+
+  std::vector<std::string> texts(3000);
+  for (auto& text : texts)
+    for (size_t i = random() % 7; i > 0; --i) text += static_cast<char>('a' + random() % 2);
+  for (std::string wanted : {"", "a", "ab", "abba", "bbbbbb", "ababababab"}) {
+    Bitmap found = rows_containing(*make_text(texts)->slice(5, 2990), wanted);
+    for (size_t i = 0; i < found.length(); ++i) ASSERT_EQ(found[i], texts[i + 5].contains(wanted)) << i << wanted;
+  }
 }
 
 TEST(LikePattern, Matches) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/engine/plan.h"
+#include "platform/engine/text_search.h"
 
 namespace tamber::platform {
 
@@ -60,6 +61,13 @@ Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepar
       answers.append_word(word, count);
     }
     return make_boolean(std::move(answers).finish(), std::move(valid));
+  };
+}
+
+Function::Run text_search(std::string wanted) {
+  return [wanted = std::move(wanted)](std::span<const Datum> arguments, size_t) -> Result<ArrayPtr> {
+    const Array& texts = *arguments[0].array;
+    return make_boolean(rows_containing(texts, wanted), texts.validity);
   };
 }
 

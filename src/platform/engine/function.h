@@ -76,5 +76,7 @@ using TextTest = std::function<bool(std::string_view)>;
 using PrepareTest = std::function<Result<TextTest>(std::string_view pattern)>;
 // test(text, pattern) for each row; a literal pattern is prepared now, others for each row.
 Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepare);
+// Whether a text contains this one: faster than such a test for each row.
+Function::Run text_search(std::string wanted);
 
 }  // namespace tamber::platform

@@ -1,7 +1,5 @@
 #include "platform/engine/like.h"
 
-#include <cstring>
-
 #include "platform/base/unicode.h"
 
 namespace tamber::platform {
@@ -36,12 +34,17 @@ std::optional<std::string> LikePattern::exact() const {
   return segments_[0][0].text;
 }
 
+std::optional<std::string> LikePattern::part() const {
+  bool surrounded = segments_.size() == 3 && segments_[0].empty() && segments_[2].empty();
+  if (!surrounded || ignore_case_ || segments_[1].size() != 1 || segments_[1][0].free > 0) return {};
+  return segments_[1][0].text;
+}
+
 // Moves `at` behind the match.
 bool LikePattern::match_at(const Segment& segment, std::string_view text, size_t& at) {
   size_t here = at;
   for (const Run& run : segment) {
-    if (text.size() - here < run.text.size() || std::memcmp(text.data() + here, run.text.data(), run.text.size()) != 0)
-      return false;
+    if (!text.substr(here).starts_with(run.text)) return false;
     here += run.text.size();
     for (size_t i = 0; i < run.free; ++i) {
       if (here == text.size()) return false;
@@ -55,13 +58,9 @@ bool LikePattern::match_at(const Segment& segment, std::string_view text, size_t
 // The first match from `at` on.
 bool LikePattern::find(const Segment& segment, std::string_view text, size_t& at) {
   if (segment.empty()) return true;
-  const std::string& first = segment[0].text;
   while (true) {
-    if (!first.empty()) {
-      auto* found = static_cast<const char*>(memmem(text.data() + at, text.size() - at, first.data(), first.size()));
-      if (!found) return false;
-      at = found - text.data();
-    }
+    at = text.find(segment[0].text, at);
+    if (at == text.npos) return false;
     if (match_at(segment, text, at)) return true;
     if (at == text.size()) return false;
     next_character(text, at);
@@ -70,17 +69,15 @@ bool LikePattern::find(const Segment& segment, std::string_view text, size_t& at
 
 // Whether the text ends with the segment, and that begins at `from` or behind it.
 bool LikePattern::match_end(const Segment& segment, std::string_view text, size_t from) {
-  size_t end = text.size();
+  text.remove_prefix(from);
   for (auto run = segment.rbegin(); run != segment.rend(); ++run) {
     for (size_t i = 0; i < run->free; ++i) {
-      if (end == from) return false;
-      do --end;
-      while (end > from && (text[end] & 0xC0) == 0x80);
+      if (text.empty()) return false;
+      while (text.size() > 1 && (text.back() & 0xC0) == 0x80) text.remove_suffix(1);
+      text.remove_suffix(1);
     }
-    if (end - from < run->text.size() ||
-        std::memcmp(text.data() + end - run->text.size(), run->text.data(), run->text.size()) != 0)
-      return false;
-    end -= run->text.size();
+    if (!text.ends_with(run->text)) return false;
+    text.remove_suffix(run->text.size());
   }
   return true;
 }

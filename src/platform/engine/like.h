@@ -16,6 +16,8 @@ class LikePattern {
   bool matches(std::string_view text) const;
   // The text when the pattern stands for just that one.
   std::optional<std::string> exact() const;
+  // The text when the pattern only asks whether that is anywhere inside.
+  std::optional<std::string> part() const;
 
  private:
   // What stands between two "%": runs of text, each with a number of free characters behind it.

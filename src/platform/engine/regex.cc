@@ -6,32 +6,57 @@
 #include "platform/engine/plan.h"
 
 namespace tamber::platform {
+namespace {
 
-Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
+re2::RE2::Options quiet() {
   re2::RE2::Options options;
   options.set_log_errors(false);
-  std::string prefix;
-  for (char flag : flags) {
+  return options;
+}
+
+}  // namespace
+
+// A program's threads all write to one lock for each text: eight of them are then slower than one. So each thread, or
+// a few of many, has a program of its own, made when it first needs one.
+struct Regex::Programs {
+  explicit Programs(std::string text) : text(std::move(text)) {}
+
+  const re2::RE2& mine() {
+    static std::atomic<size_t> threads = 0;
+    thread_local const size_t place = threads++ % std::size(slots);
+    Slot& slot = slots[place];
+    std::call_once(slot.once, [&] { slot.program.emplace(text, quiet()); });
+    return *slot.program;
+  }
+
+  struct Slot {
+    std::once_flag once;
+    std::optional<re2::RE2> program;
+  };
+  std::string text;
+  Slot slots[16];
+};
+
+Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
+  for (char flag : flags)
     if (!std::string_view("imsU").contains(flag))
       return fail(kPlanError, fmt::format("Regular expressions have no flag '{}'", flag));
-    prefix += flag;
-  }
-  auto text = prefix.empty() ? std::string(pattern) : fmt::format("(?{}){}", prefix, pattern);
   Regex result;
-  auto program = std::make_shared<const re2::RE2>(text, options);
-  if (!program->ok())
-    return fail(kPlanError, fmt::format("'{}' is no regular expression: {}", pattern, program->error()));
-  result.program_ = std::move(program);
+  result.programs_ =
+      std::make_shared<Programs>(flags.empty() ? std::string(pattern) : fmt::format("(?{}){}", flags, pattern));
+  if (const auto& program = result.programs_->mine(); !program.ok())
+    return fail(kPlanError, fmt::format("'{}' is no regular expression: {}", pattern, program.error()));
   return result;
 }
 
-bool Regex::matches(std::string_view text) const { return re2::RE2::PartialMatch(text, *program_); }
+bool Regex::matches(std::string_view text) const { return re2::RE2::PartialMatch(text, programs_->mine()); }
 
 bool Regex::match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const {
-  int count = program_->NumberOfCapturingGroups();
+  const auto& program = programs_->mine();
+  int count = program.NumberOfCapturingGroups();
   std::vector<re2::StringPiece> found(count + 1);
   groups.clear();
-  if (!program_->Match(text, 0, text.size(), re2::RE2::UNANCHORED, found.data(), count + 1)) return false;
+  if (!program.Match(text, 0, text.size(), re2::RE2::UNANCHORED, found.data(), count + 1)) return false;
   for (int i = count ? 1 : 0; i <= count; ++i)
     groups.push_back(found[i].data() ? std::optional(std::string_view(found[i].data(), found[i].size()))
                                      : std::nullopt);
@@ -40,14 +65,14 @@ bool Regex::match(std::string_view text, std::vector<std::optional<std::string_v
 
 void Regex::replace(std::string& text, std::string_view replacement, bool all) const {
   if (all)
-    re2::RE2::GlobalReplace(&text, *program_, replacement);
+    re2::RE2::GlobalReplace(&text, programs_->mine(), replacement);
   else
-    re2::RE2::Replace(&text, *program_, replacement);
+    re2::RE2::Replace(&text, programs_->mine(), replacement);
 }
 
 Result<> Regex::check_replacement(std::string_view replacement) const {
   std::string error;
-  if (!program_->CheckRewriteString(replacement, &error))
+  if (!programs_->mine().CheckRewriteString(replacement, &error))
     return fail(kPlanError, fmt::format("'{}' cannot replace a match: {}", replacement, error));
   return {};
 }

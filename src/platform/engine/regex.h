@@ -4,10 +4,6 @@
 
 #include "platform/arrow/type.h"
 
-namespace re2 {
-class RE2;
-}
-
 namespace tamber::platform {
 
 // A regular expression that matches in time linear in the text, whoever wrote it. Cheap to copy; any thread may use it.
@@ -27,7 +23,8 @@ class Regex {
   Result<> check_replacement(std::string_view replacement) const;
 
  private:
-  std::shared_ptr<const re2::RE2> program_;
+  struct Programs;
+  std::shared_ptr<Programs> programs_;
 };
 
 }  // namespace tamber::platform

@@ -173,9 +173,14 @@ TextTest ends_with(std::string pattern) {
   return [pattern](std::string_view text) { return text.ends_with(pattern); };
 }
 TextTest contains(std::string pattern) {
-  return [pattern](std::string_view text) {
-    return memmem(text.data(), text.size(), pattern.data(), pattern.size()) != nullptr;
-  };
+  return [pattern](std::string_view text) { return text.contains(pattern); };
+}
+
+Result<Function> choose_contains(std::string_view name, std::span<const Argument> arguments) {
+  auto function = TRY(choose_test<contains>(name, arguments));
+  const auto& pattern = arguments[1].literal;
+  if (pattern && pattern->is_valid(0)) function.run = text_search(std::string(pattern->text(0)));
+  return function;
 }
 
 // Words are runs of letters and digits; upper and lower case are the same.
@@ -310,7 +315,7 @@ constexpr FunctionEntry kFunctions[] = {
     {"||", choose_concat<false>},
     {"starts_with", choose_test<starts_with>},
     {"ends_with", choose_test<ends_with>},
-    {"contains", choose_test<contains>},
+    {"contains", choose_contains},
     {"contains_tokens", choose_test<contains_tokens>},
     {"regexp_like", choose_regexp_like},
     {"regexp_match", choose_regexp_match},

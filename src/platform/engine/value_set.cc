@@ -9,8 +9,6 @@
 namespace tamber::platform {
 namespace {
 
-constexpr size_t kFew = 8;
-
 // Equal bits for equal values.
 template <class T>
 uint64_t bits_of(T value) {
@@ -43,28 +41,36 @@ Bitmap test_valid(const Array& column, Test&& test) {
 
 }  // namespace
 
-ValueSet::ValueSet(ArrayPtr values) : values_(std::move(values)) {
-  const Array& all = *values_;
-  is_number_ = visit_number(*all.type, [&]<class T>(T) {
-    std::unordered_set<uint64_t> seen;
-    for (size_t i = 0; i < all.length; ++i)
-      if (all.is_valid(i)) seen.insert(bits_of(all.as<T>()[i]));
-    if (seen.size() <= kFew) {
-      few_.assign(seen.begin(), seen.end());
+template <class T>
+void ValueSet::add_numbers() {
+  std::vector<T> numbers;
+  for (size_t i = 0; i < values_->length; ++i)
+    if (values_->is_valid(i)) numbers.push_back(values_->as<T>()[i]);
+  if constexpr (std::is_integral_v<T>) {
+    auto [least, most] = std::ranges::minmax_element(numbers);
+    least_ = numbers.empty() ? 0 : bits_of(*least);
+    uint64_t span = numbers.empty() ? 0 : bits_of(*most) - least_;
+    if (span < std::max<uint64_t>(1 << 16, numbers.size() * 64)) {
+      dense_.resize(span / 64 + 1);
+      for (T number : numbers)
+        dense_[(bits_of(number) - least_) / 64] |= uint64_t(1) << (bits_of(number) - least_) % 64;
       return;
     }
-    table_.resize(std::bit_ceil(seen.size() * 2));
-    for (uint64_t bits : seen) {
-      if (bits == 0) {
-        has_zero_ = true;
-        continue;
-      }
-      size_t place = place_of(bits, table_.size() - 1);
-      while (table_[place] != 0) place = (place + 1) & (table_.size() - 1);
-      table_[place] = bits;
-    }
-  });
-  if (is_number_) return;
+  }
+  // Mostly empty while that is cheap, so that a miss is seen at once.
+  table_.resize(std::bit_ceil(numbers.size() * (numbers.size() < 10'000 ? 16 : 2) + 1));
+  for (T number : numbers) {
+    uint64_t bits = bits_of(number);
+    has_zero_ |= bits == 0;
+    size_t place = place_of(bits, table_.size() - 1);
+    while (table_[place] != 0 && table_[place] != bits) place = (place + 1) & (table_.size() - 1);
+    table_[place] = bits;
+  }
+}
+
+ValueSet::ValueSet(ArrayPtr values) : values_(std::move(values)) {
+  const Array& all = *values_;
+  if (visit_number(*all.type, [&]<class T>(T) { add_numbers<T>(); })) return;
   std::string key;
   for (size_t i = 0; i < all.length; ++i) {
     if (all.is_null(i)) continue;
@@ -81,16 +87,12 @@ ValueSet::ValueSet(ArrayPtr values) : values_(std::move(values)) {
 template <class T>
 Bitmap ValueSet::find_numbers(const Array& column) const {
   const T* rows = reinterpret_cast<const T*>(column.values.data());
-  if (table_.empty()) {
-    uint64_t few[kFew];
-    for (size_t i = 0; i < kFew; ++i) few[i] = few_.empty() ? 0 : few_[std::min(i, few_.size() - 1)];
-    return test_valid(column, [&](size_t i) {
-      uint64_t bits = bits_of(rows[i]);
-      bool found = false;
-      for (uint64_t one : few) found |= one == bits;
-      return found & !few_.empty();
+  if (!dense_.empty())
+    return test_valid(column, [rows, least = least_, dense = dense_.data(), span = dense_.size() * 64](size_t i) {
+      uint64_t at = bits_of(rows[i]) - least;
+      bool inside = at < span;
+      return inside & (dense[inside ? at / 64 : 0] >> at % 64 & 1);
     });
-  }
   return test_valid(column, [&, mask = table_.size() - 1, table = table_.data()](size_t i) {
     uint64_t bits = bits_of(rows[i]);
     if (bits == 0) return has_zero_;
@@ -100,11 +102,8 @@ Bitmap ValueSet::find_numbers(const Array& column) const {
 }
 
 Bitmap ValueSet::contains(const Array& column) const {
-  if (is_number_) {
-    Bitmap result;
-    visit_number(*column.type, [&]<class T>(T) { result = find_numbers<T>(column); });
-    return result;
-  }
+  Bitmap result;
+  if (visit_number(*column.type, [&]<class T>(T) { result = find_numbers<T>(column); })) return result;
   if (is_text(column.type->id) || is_bytes(column.type->id))
     return test_valid(column, [&](size_t i) { return column.is_valid(i) && texts_.contains(column.text(i)); });
   std::string key;

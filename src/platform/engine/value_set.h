@@ -18,13 +18,17 @@ class ValueSet {
 
  private:
   template <class T>
+  void add_numbers();
+  template <class T>
   Bitmap find_numbers(const Array& column) const;
 
   ArrayPtr values_;
-  bool is_number_ = false;       // of up to 8 bytes
-  std::vector<uint64_t> few_;    // numbers' bits, while looking at all of them is fastest
-  std::vector<uint64_t> table_;  // numbers' bits by their hash; 0 is a free place
-  bool has_zero_ = false;        // 0 itself
+  // Integers that lie close together: a bit for each from the least on.
+  std::vector<uint64_t> dense_;
+  uint64_t least_ = 0;
+  // Other numbers of up to 8 bytes: their bits, in places by hash; 0 is a free place.
+  std::vector<uint64_t> table_;
+  bool has_zero_ = false;
   std::unordered_set<std::string_view> texts_;
   std::unordered_set<std::string> keys_;  // all other types
 };

@@ -1,0 +1,56 @@
+#include "platform/engine/text_search.h"
+
+#include <immintrin.h>
+
+namespace tamber::platform {
+namespace {
+
+// Where the text is next, or `end`. Looks at 32 places at once for its first and last byte.
+const char* find(const char* at, const char* end, std::string_view wanted) {
+  const __m256i first = _mm256_set1_epi8(wanted.front()), last = _mm256_set1_epi8(wanted.back());
+  auto places = [&](const char* from, __m256i byte) {
+    return _mm256_cmpeq_epi8(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)), byte);
+  };
+  size_t size = wanted.size();
+  for (; end - at >= static_cast<ptrdiff_t>(size + 31); at += 32) {
+    __m256i both = _mm256_and_si256(places(at, first), places(at + size - 1, last));
+    for (auto bits = static_cast<uint32_t>(_mm256_movemask_epi8(both)); bits; bits &= bits - 1)
+      if (const char* place = at + std::countr_zero(bits); std::memcmp(place, wanted.data(), size) == 0) return place;
+  }
+  size_t found = std::string_view(at, end - at).find(wanted);
+  return found == std::string_view::npos ? end : at + found;
+}
+
+template <class Offset>
+Bitmap search(const Array& texts, std::string_view wanted) {
+  auto offsets = texts.offsets<Offset>();
+  const char* bytes = reinterpret_cast<const char*>(texts.bytes.data());
+  const char* end = bytes + offsets.back();
+  std::vector<uint64_t> found((texts.length + 63) / 64);
+  size_t row = 0;
+  for (const char* at = bytes + offsets[0]; (at = find(at, end, wanted)) != end;) {
+    while (bytes + offsets[row + 1] <= at) ++row;
+    const char* row_end = bytes + offsets[row + 1];
+    // It may lie across two rows.
+    if (row_end - at < static_cast<ptrdiff_t>(wanted.size())) {
+      ++at;
+      continue;
+    }
+    found[row / 64] |= uint64_t(1) << row % 64;
+    at = row_end;
+  }
+  return Bitmap(Buffer::adopt(std::move(found)), 0, texts.length);
+}
+
+}  // namespace
+
+Bitmap rows_containing(const Array& texts, std::string_view wanted) {
+  if (wanted.empty() || texts.length == 0) {
+    BitmapBuilder all(texts.length);
+    all.append(texts.length, true);
+    return std::move(all).finish();
+  }
+  return layout_of(*texts.type) == Layout::Bytes64 ? search<int64_t>(texts, wanted) : search<int32_t>(texts, wanted);
+}
+
+}  // namespace tamber::platform
