@@ -38,7 +38,7 @@ std::string select(std::string_view condition, size_t rows_at_once = 6) {
   std::string rows;
   for (size_t i = 0; i < people().num_rows; i += rows_at_once) {
     auto selected = platform::select(**bound, people().slice(i, rows_at_once));
-    if (!selected) return selected.error().display();
+    if (!selected) return library_error(selected.error()).display();
     selected->for_each_set([&](size_t row) { rows += (rows.empty() ? "" : " ") + std::to_string(i + row); });
   }
   return rows;
@@ -179,6 +179,7 @@ TEST(Planner, RefusesWhatIsNoPartOfTheDialect) {
       {"foo(n)", "Error during planning: Invalid function 'foo'"},
       {"nix = 1", "TamberError(Schema): Schema error: No field named nix. "},
       {"\"n\" = 1", "Error during planning: "},
+      {"n + 1", "Filter predicate must return BOOLEAN values, got Int32"},
   };
   for (auto [condition, expected] : kCases) {
     std::string error = select(condition);

@@ -7,6 +7,8 @@
 #include "platform/arrow/appender.h"
 #include "platform/arrow/text.h"
 #include "platform/base/unicode.h"
+#include "platform/engine/plan.h"
+#include "platform/engine/types.h"
 
 namespace tamber::platform {
 namespace {
@@ -195,9 +197,11 @@ std::vector<std::string> referenced_columns(const Expression& expression) {
 }
 
 Result<Bitmap> BoundExpression::select(const RecordBatch& batch) const {
+  // Numbers are no conditions, though they could be cast to some.
+  if (TypeId id = plain_type(type_)->id; id != TypeId::Boolean && id != TypeId::Null)
+    return fail(kPlanError, "Filter predicate must return BOOLEAN values, got " + type_->display());
   auto answers = TRY(TRY(evaluate(batch)).expand(batch.num_rows));
-  // A condition may be nothing but NULL.
-  return selected(*(answers->type->id == TypeId::Null ? make_nulls(boolean(), batch.num_rows) : answers));
+  return selected(*TRY(cast(answers, boolean())));
 }
 
 }  // namespace tamber::platform
