@@ -179,7 +179,7 @@ TEST(Planner, RefusesWhatIsNoPartOfTheDialect) {
       {"foo(n)", "Error during planning: Invalid function 'foo'"},
       {"nix = 1", "TamberError(Schema): Schema error: No field named nix. "},
       {"\"n\" = 1", "Error during planning: "},
-      {"n + 1", "Filter predicate must return BOOLEAN values, got Int32"},
+      {"n + 1", "Error during planning: Filter predicate must return BOOLEAN values, got Int32"},
   };
   for (auto [condition, expected] : kCases) {
     std::string error = select(condition);
