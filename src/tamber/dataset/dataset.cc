@@ -89,10 +89,11 @@ std::vector<FileFragment> Dataset::fragments() const {
 }
 
 std::optional<FileFragment> Dataset::fragment(uint64_t id) const {
-  // In the order of their ids.
   auto& fragments = *manifest_->fragments;
   auto found = std::ranges::lower_bound(fragments, id, {}, &Fragment::id);
-  if (found == fragments.end() || found->id != id) return std::nullopt;
+  // They are in the order of their ids, unless another writer left them in disorder.
+  if (found == fragments.end() || found->id != id) found = std::ranges::find(fragments, id, &Fragment::id);
+  if (found == fragments.end()) return std::nullopt;
   return FileFragment(*this, found - fragments.begin());
 }
 

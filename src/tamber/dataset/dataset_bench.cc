@@ -1,9 +1,11 @@
-// Opening a table and committing to it, beside reading and writing a plain file of the manifest's size.
+// Opening a table and committing to it, beside reading and writing a plain file of the manifest's size; reading a
+// fragment, beside reading its data file.
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
 #include <filesystem>
 
+#include "tamber/dataset/data_file.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/io/commit/commit.h"
 
@@ -76,6 +78,76 @@ void write_files(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * manifest.size());
 }
 
+// Four million rows of a number and a float, as a scan reads them.
+struct Rows {
+  explicit Rows(int64_t deleted_every) {
+    std::filesystem::create_directories(folder);
+    auto arrow = schema({field("id", int64(), false), field("value", float64(), false)});
+    Schema columns = Schema::from_arrow(*arrow).value();
+    auto store = ObjectStore::local();
+    auto writer = DataFileWriter::create(*store, path_of_file(folder).value(), columns, FileVersion::V2_0).value();
+    constexpr int64_t kRows = 4 << 20, kBatch = 64 << 10;
+    for (int64_t first = 0; first < kRows; first += kBatch) {
+      std::vector<int64_t> ids;
+      std::vector<double> values;
+      for (int64_t i = first; i < first + kBatch; ++i) {
+        ids.push_back(static_cast<int64_t>(random_below(uint64_t(1) << 60)));
+        values.push_back(static_cast<double>(ids.back()) / 3);
+      }
+      (void)writer.write({arrow, size_t(kBatch), {make_fixed(int64(), ids), make_fixed(float64(), values)}}).value();
+    }
+    Fragment fragment{.physical_rows = kRows};
+    fragment.files.push_back(writer.finish().value());
+    auto made = commit(folder, {0, op::Overwrite{{fragment}, std::make_shared<const Schema>(columns)}}).value();
+    if (deleted_every) {
+      std::vector<uint32_t> offsets;
+      for (int64_t i = 0; i < kRows; i += deleted_every) offsets.push_back(static_cast<uint32_t>(i));
+      fragment = *made.fragments()[0].delete_rows(offsets).value();
+      made = commit(made, {1, op::Delete{{fragment}, {}, ""}}).value();
+    }
+    table = made;
+  }
+  ~Rows() { std::filesystem::remove_all(folder); }
+
+  std::string folder = fmt::format("{}/{}", std::filesystem::temp_directory_path().string(), make_uuid_text());
+  std::optional<Dataset> table;
+};
+
+template <class Read>
+void scan(Read& read) {
+  LookAhead<RecordBatch> batches(2 * compute_width(), [&]() -> Result<std::optional<Task<RecordBatch>>> {
+    auto batch = read.next();
+    if (!batch) return std::nullopt;
+    return Task<RecordBatch>(jobs(), [batch = std::move(*batch)]() mutable { return batch.read(); });
+  });
+  while (auto batch = batches.next().value()) benchmark::DoNotOptimize(batch->num_rows);
+}
+
+void read_fragment(benchmark::State& state) {
+  Rows rows(state.range(0));
+  FileFragment fragment = rows.table->fragments()[0];
+  for (auto _ : state) {
+    auto read = fragment.open(*rows.table->schema()).value().read({}, 64 << 10).value();
+    scan(read);
+  }
+  state.SetBytesProcessed(state.iterations() * *fragment.record().files[0].size.get());
+}
+
+void read_data_file(benchmark::State& state) {
+  Rows rows(0);
+  FileFragment fragment = rows.table->fragments()[0];
+  ScanScheduler scheduler(rows.table->store());
+  for (auto _ : state) {
+    auto file = FileReader::open(scheduler.open(fragment.path_of(fragment.record().files[0])).value()).value();
+    auto read = file.read({}, 64 << 10, FileProjection::whole(file.metadata()->schema)).value();
+    scan(read);
+  }
+  state.SetBytesProcessed(state.iterations() * *fragment.record().files[0].size.get());
+}
+
+BENCHMARK(read_data_file)->Unit(benchmark::kMillisecond)->UseRealTime();
+// Every how many rows one is deleted.
+BENCHMARK(read_fragment)->Arg(0)->Arg(1000000)->Arg(100)->Arg(2)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(open_table)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(read_file)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(commit_append)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();

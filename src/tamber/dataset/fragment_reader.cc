@@ -46,6 +46,9 @@ std::optional<Schema> missing_columns(const Schema& projection, const std::vecto
   return projection.project(missing);
 }
 
+// Row addresses have 32 bits for the fragment and 32 for the row.
+constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max();
+
 uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
   if (auto* offsets = rows.get_if<Buffer>()) return offsets->size() / sizeof(uint32_t);
   if (auto* ranges = rows.get_if<RowSelection::Ranges>()) {
@@ -161,13 +164,19 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
     return fail(kIo,
                 fmt::format("Did not find any data files for schema: {}\nfragment_id={}", projection.display(), id()));
 
+  auto damaged = [&](std::string what) {
+    return fail(kCorruptFile, dataset_.location().path.text(), fmt::format("fragment {} {}", id(), what));
+  };
   state.physical_rows = TRY(physical_rows());
+  if (id() > kMost || state.physical_rows > kMost) return damaged("has rows without an address");
   for (auto& file : state.files)
     if (file.reader.num_rows() != state.physical_rows)
-      return fail(kCorruptFile, dataset_.base().text(),
-                  fmt::format("a data file of fragment {} has {} rows instead of {}", id(), file.reader.num_rows(),
-                              state.physical_rows));
-  state.row_columns = {static_cast<uint32_t>(id()), options.with_row_id, options.with_row_address, TRY(deletions()),
+      return damaged(fmt::format("has {} rows, and {} in a data file", state.physical_rows, file.reader.num_rows()));
+  auto deleted = TRY(deletions());
+  uint64_t inside =
+      deleted && state.physical_rows ? deleted->rows().rank(static_cast<uint32_t>(state.physical_rows - 1)) : 0;
+  if (deleted && deleted->size() != inside) return damaged("has rows deleted that it does not have");
+  state.row_columns = {static_cast<uint32_t>(id()), options.with_row_id, options.with_row_address, std::move(deleted),
                        options.keep_deleted};
   state.stored = projection.to_arrow();
   if (state.files.size() + (state.missing ? 1 : 0) == 1)

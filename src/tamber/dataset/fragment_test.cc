@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/arrow/text.h"
+#include "tamber-table/deletion_file.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/updater.h"
 #include "tamber/io/commit/commit.h"
@@ -147,6 +148,26 @@ TEST_F(Fragments, DeletionsStayInside) {
 TEST_F(Fragments, MissingAndForeignFilesAreErrors) {
   Dataset table = make_table(4);
   auto fragment = table.fragments()[0];
+  auto refused = [&](Fragment record) {
+    record.id = 0;
+    auto wrong = commit(table, {table.version(), op::Overwrite{{record}, table.schema()}}).value();
+    auto opened = wrong.fragments()[0].open(*wrong.schema());
+    return !opened && opened.error().is(kCorruptFile);
+  };
+  Fragment longer = fragment.record();
+  ++*longer.physical_rows;
+  EXPECT_TRUE(refused(longer));
+  Fragment deleted = fragment.record();
+  deleted.deletion_file = *write_deletions(*table.store(), table.base(), 0, 1,
+                                           [] {
+                                             DeletionVector rows;
+                                             rows.extend(std::vector<uint32_t>{1, 4});
+                                             return rows;
+                                           }())
+                               .value();
+  EXPECT_TRUE(refused(deleted));
+  EXPECT_FALSE(refused(fragment.record()));
+
   std::string name = file_name(fragment.path_of(fragment.record().files[0]));
   Dataset fresh = Dataset::open(folder_).value();
   std::filesystem::resize_file(name, std::filesystem::file_size(name) / 2);

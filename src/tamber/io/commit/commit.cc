@@ -53,11 +53,12 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
     return fail(kDatasetNotFound, known.base().text(),
                 fmt::format("version {} is no longer there: the table was dropped", known.version()));
 
-  auto cleaned_up = [](uint64_t version) {
-    return fail(kRetryableCommitConflict, std::to_string(version),
-                fmt::format("Version {}, which came after the one that this write read, has been cleaned up. Please "
-                            "retry.",
-                            version));
+  // Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
+  // version the question does not arise.
+  auto unknown = [](uint64_t version, const Error& why) {
+    return fail(
+        kRetryableCommitConflict, std::to_string(version),
+        fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
   };
   std::vector<ManifestLocation> newer;
   for (auto& location : locations) {
@@ -65,17 +66,19 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
     while (known.version() + 1 + newer.size() < location.version) {
       uint64_t missed = known.version() + 1 + newer.size();
       auto found = find_version(*known.store(), known.base(), missed);
-      if (!found && is_not_found(found.error())) return cleaned_up(missed);
+      if (!found && is_not_found(found.error())) return unknown(missed, found.error());
       newer.push_back(TRY(std::move(found)));
     }
     if (location.version > known.version()) newer.push_back(location);
   }
-  return load_all(newer.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1),
-                  [&](size_t i) -> Result<Published> {
-                    auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
-                    if (!transaction && is_not_found(transaction.error())) return cleaned_up(newer[i].version);
-                    return Published{newer[i], TRY(std::move(transaction))};
-                  });
+  return load_all(
+      newer.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1), [&](size_t i) -> Result<Published> {
+        auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
+        if (!transaction &&
+            (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
+          return unknown(newer[i].version, transaction.error());
+        return Published{newer[i], TRY(std::move(transaction))};
+      });
 }
 
 // Puts the own deletions together with those that others made in the same fragments, in new deletion files.

@@ -166,13 +166,23 @@ TEST_F(Commit, ATableThatWasDroppedMeanwhile) {
   EXPECT_EQ(contents(other.latest().value()), "c");
 }
 
-TEST_F(Commit, CleanedUpVersionsCannotBeChecked) {
+TEST_F(Commit, VersionsThatCannotBeChecked) {
   auto table = create(uri_).value();
   auto second = append(table, "a").value();
   auto third = append(second, "b").value();
   ASSERT_TRUE(table.store()->remove(second.location().path));
   EXPECT_TRUE(append(table, "c").error().is(kRetryableCommitConflict));
   EXPECT_EQ(contents(append(third, "c").value()), "a b c");
+
+  // A damaged transaction stands in the way of those alone who have to know it.
+  StorePath file = third.base().child("_transactions").child(*third.manifest()->transaction_file);
+  ASSERT_TRUE(third.store()->put(file, Buffer::copy_of("?")));
+  auto late = Dataset::open(uri_, {.version = 3}).value();
+  ASSERT_TRUE(third.store()->put(file.parent().child(*append(late, "d").value().manifest()->transaction_file),
+                                 Buffer::copy_of("?")));
+  auto blocked = commit(Dataset::open(uri_, {.version = 4}).value(), {4, op::Append{{new_rows("e")}}});
+  EXPECT_TRUE(blocked.error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(append(late.latest().value(), "e").value()), "a b c d e");
 }
 
 // Objects in memory, and one call that fails: before it did anything, or after, when only the answer is lost.

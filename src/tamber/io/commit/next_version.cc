@@ -29,6 +29,7 @@ struct Builder {
   void keep_relevant_indices() { retain_relevant_indices(indices, *schema, fragments); }
 
   Result<> apply(const op::Append& append) {
+    fragments.reserve(current->fragments->size() + append.fragments.size());
     fragments = *current->fragments;
     add_new(append.fragments);
     return {};
