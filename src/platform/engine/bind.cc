@@ -164,12 +164,13 @@ ExpressionPtr inverse(const Expression& e) {
   return std::make_shared<const Expression>(std::move(copy));
 }
 
-// The value in another type when that keeps all of it, else null.
+// A literal as a value of the type that it is compared with, where it means the same there; else null. Beside singles
+// 0.1 is the single next to it, or no row would equal it.
 ArrayPtr exact(const ArrayPtr& value, const TypePtr& type) {
   if (*value->type == *type) return value;
   if (!common_type(value->type, type)) return nullptr;
   auto there = cast(value, type);
-  if (!there || value->is_null(0)) return there.value_or(nullptr);
+  if (!there || value->is_null(0) || is_floating(type->id)) return there.value_or(nullptr);
   auto back = cast(*there, value->type);
   return back && equal(**back, *value) ? *there : nullptr;
 }

@@ -43,16 +43,18 @@ Result<Function> choose_coalesce(std::string_view name, std::span<const Argument
   return Function{std::vector(arguments.size(), type), type, run, false};
 }
 
-// Null when both are equal, else the first.
+// Null when both are equal, else the first as it is.
 Result<Function> choose_nullif(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 2, 2));
-  auto type = TRY(shared_type(name, arguments));
-  auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
-    auto answers = TRY(TRY(compare(Comparison::Equal, values[0], values[1])).expand(rows));
-    Bitmap same = selected(*answers);
-    return pick_rows(values, rows, [&](size_t i) { return same[i] ? std::nullopt : std::optional<size_t>(0); });
+  auto run = [common = TRY(shared_type(name, arguments))](std::span<const Datum> values,
+                                                          size_t rows) -> Result<ArrayPtr> {
+    Datum left{TRY(cast(values[0].array, common)), values[0].repeated};
+    Datum right{TRY(cast(values[1].array, common)), values[1].repeated};
+    Bitmap same = selected(*TRY(TRY(compare(Comparison::Equal, left, right)).expand(rows)));
+    return pick_rows(values.first(1), rows,
+                     [&](size_t i) { return same[i] ? std::nullopt : std::optional<size_t>(0); });
   };
-  return Function{{type, type}, type, run, false};
+  return Function{{arguments[0].type, arguments[1].type}, arguments[0].type, run, false};
 }
 
 // The greatest or least of the arguments that are not null.

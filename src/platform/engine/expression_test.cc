@@ -20,7 +20,7 @@ const ArrowSchema& columns() {
   static const auto schema =
       platform::schema({field("a", int32()), field("b", boolean()), field("id", int64(), false), field("s", utf8()),
                         field("t", timestamp(TimeUnit::Millisecond)), field("k", dictionary(int8(), utf8())),
-                        field("p", struct_type({field("x", int32(), false)}))});
+                        field("p", struct_type({field("x", int32(), false)})), field("f", float32())});
   return *schema;
 }
 
@@ -35,6 +35,7 @@ TEST(Expression, Simplifies) {
       {binary(Greater, a, literal(2.0)), "a > Int32(2)"},
       {binary(Greater, a, literal(2.5)), "CAST(a AS Float64) > Float64(2.5)"},
       {binary(Greater, a, literal(int64_t(1) << 40)), "CAST(a AS Int64) > Int64(1099511627776)"},
+      {negation(binary(Equal, column("f"), literal(0.1))), "f != Float32(0.1)"},
       {binary(Less, column("t"), date), "t < Timestamp(Millisecond, None)(2024-01-31T00:00:00)"},
       {binary(Equal, column("k"), literal("x")), "k = Utf8(\"x\")"},
       {binary(Equal, a, null_literal()), "Boolean(NULL)"},
@@ -65,7 +66,7 @@ TEST(Expression, Simplifies) {
 TEST(Expression, RefusesWhatDoesNotFit) {
   auto a = column("a"), s = column("s");
   const std::pair<ExpressionPtr, std::string> kCases[] = {
-      {column("A"), "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p."},
+      {column("A"), "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p, f."},
       {get_field(column("p"), "y"), "Schema error: No field named y in p."},
       {binary(Equal, s, literal(1)), "Error during planning: A condition cannot compare Utf8 with Int64"},
       {binary(Less, column("p"), column("p")), "Error during planning: Values of Struct("},
