@@ -36,6 +36,11 @@ const RecordBatch& rows() {
   return batch;
 }
 
+void count_rows(benchmark::State& state) {
+  state.counters["each row"] =
+      benchmark::Counter(kRows, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
 void select_rows(benchmark::State& state, const char* condition) {
   Planner planner(rows().schema);
   auto bound = *planner.bind(*planner.parse_filter(condition, TrailingText::Refuse));
@@ -43,18 +48,17 @@ void select_rows(benchmark::State& state, const char* condition) {
   for (auto _ : state)
     for (size_t i = 0; i < kRows; i += kBatch) found += select(*bound, rows().slice(i, kBatch))->count();
   benchmark::DoNotOptimize(found);
-  state.counters["ns/row"] = benchmark::Counter(static_cast<double>(state.iterations() * kRows) / 1e9,
-                                                benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  count_rows(state);
 }
 
 void sum_column(benchmark::State& state) {
+  auto column = rows().column<int32_t>(0);
   for (auto _ : state) {
     uint32_t sum = 0;
-    for (int32_t value : rows().column<int32_t>(0)) sum += static_cast<uint32_t>(value);
+    for (int32_t value : column) sum += static_cast<uint32_t>(value);
     benchmark::DoNotOptimize(sum);
   }
-  state.counters["ns/row"] = benchmark::Counter(static_cast<double>(state.iterations() * kRows) / 1e9,
-                                                benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  count_rows(state);
 }
 BENCHMARK(sum_column)->Unit(benchmark::kMillisecond);
 
