@@ -49,7 +49,9 @@ Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
   return result;
 }
 
-bool Regex::matches(std::string_view text) const { return re2::RE2::PartialMatch(text, programs_->mine()); }
+bool Regex::matches(std::string_view text) const {
+  return programs_->mine().Match(text, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
+}
 
 bool Regex::match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const {
   const auto& program = programs_->mine();
