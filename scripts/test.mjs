@@ -24,7 +24,7 @@ function run(command, args, options = {}) {
 
 async function runUnitTests(name) {
   const { code, output } = await run(name, ['--gtest_color=no'], { timeout: limit });
-  const ok = Number(/\[  PASSED  \] (\d+) tests?/.exec(output)?.[1] ?? 0);
+  const ok = Number([...output.matchAll(/^\[  PASSED  \] (\d+) test/gm)].at(-1)?.[1] ?? 0);  // children print too
   const bad = Number(/^\s*(\d+) FAILED TESTS?$/m.exec(output)?.[1] ?? 0);
   passed += ok;
   // A crash ends the run before it can count.

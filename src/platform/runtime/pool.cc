@@ -93,6 +93,8 @@ class ComputePool final : public Pool {
  private:
   // By default the library keeps one thread fewer than asked for, counting on the caller's. Ours may be asleep.
   oneapi::tbb::global_control threads_{oneapi::tbb::global_control::max_allowed_parallelism, compute_width() + 1};
+  // As much as other threads get; its own default is half of that.
+  oneapi::tbb::global_control stack_{oneapi::tbb::global_control::thread_stack_size, size_t(8) << 20};
   oneapi::tbb::task_arena arena_{static_cast<int>(compute_width()), 0};
 };
 
