@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/runtime/parallel.h"
+#include "platform/runtime/work_queue.h"
 
 namespace tamber::platform {
 namespace {
@@ -90,6 +91,32 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
     if (begin <= 500 && 500 < end) return fail(kInternal, "half");
     return {};
   }));
+}
+
+TEST(WorkQueue, RunsInOrderAndNoMoreThanItsWidthAtOnce) {
+  std::vector<int> order;
+  std::atomic<int> done = 0, now = 0, most = 0;
+  {
+    WorkQueue one(jobs(), 1), three(jobs(), 3);
+    for (int i = 0; i < 500; ++i) {
+      ASSERT_TRUE(one.submit([&, i] {
+        order.push_back(i);
+        ++done;
+      }));
+      ASSERT_TRUE(three.submit([&] {
+        int running = ++now;
+        for (int seen = most; seen < running && !most.compare_exchange_weak(seen, running);) {
+        }
+        std::this_thread::yield();
+        --now;
+        ++done;
+      }));
+    }
+  }
+  while (done < 1000) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(std::ranges::is_sorted(order));
+  EXPECT_EQ(order.size(), 500u);
+  EXPECT_LE(most, 3);
 }
 
 }  // namespace
