@@ -21,7 +21,7 @@ Result<Dataset> Dataset::open(std::string uri, const OpenOptions& options) {
 
 Result<std::shared_ptr<const Dataset::Place>> Dataset::Place::find(std::string uri, const OpenOptions& options) {
   SessionPtr session = options.session ? options.session : std::make_shared<Session>();
-  auto [store, base] = TRY(session->stores.resolve(uri, options.store));
+  auto [store, base] = TRY(session->stores->resolve(uri, options.store));
   Cache cache = session->metadata.with_prefix(uri);
   return std::make_shared<const Place>(std::move(uri), std::move(base), std::move(store), std::move(session),
                                        std::move(cache));

@@ -17,12 +17,14 @@ struct Transaction;
 // What tables that are opened together share: object stores and what was read of them. One a connection; any thread may
 // use it.
 struct Session {
-  explicit Session(size_t metadata_cache_bytes = size_t(1) << 30, size_t index_cache_entries = 256)
-      : metadata(metadata_cache_bytes), indices(index_cache_entries) {}
+  explicit Session(std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>(),
+                   size_t metadata_cache_bytes = size_t(1) << 30, size_t index_cache_entries = 256)
+      : stores(std::move(stores)), metadata(metadata_cache_bytes), indices(index_cache_entries) {}
+
+  std::shared_ptr<ObjectStoreRegistry> stores;
 
   Cache metadata;
   EntryCache indices;
-  ObjectStoreRegistry stores;
 
   // Removes what only versions older than that need. Called after commits as a table's settings ask for it; its failure
   // is logged and changes nothing. Null: old versions stay.

@@ -236,7 +236,7 @@ TEST_F(Commit, WhicheverCallOfTheStoreFails) {
       for (int n = 1;; ++n) {
         SCOPED_TRACE(fmt::format("call {} of step {}{}", n, step, afterwards ? ", afterwards" : ""));
         auto client = std::make_shared<FailingStore>();
-        auto session = std::make_shared<Session>(0, 0);
+        auto session = std::make_shared<Session>(std::make_shared<ObjectStoreRegistry>(), 0, 0);
         ObjectStore::Settings settings{.scheme = "test", .io_parallelism = 4, .lists_in_order = n % 2 == 0};
         auto place = std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
                                                             std::make_shared<const ObjectStore>(client, settings),
