@@ -1,0 +1,228 @@
+#include "tamber/dataset/scanner.h"
+
+#include <fmt/format.h>
+
+#include <set>
+
+#include "platform/base/environment.h"
+#include "platform/engine/count.h"
+#include "platform/engine/filter.h"
+#include "platform/engine/limit.h"
+#include "platform/engine/project.h"
+#include "platform/engine/sort.h"
+#include "tamber-core/projection.h"
+#include "tamber/io/exec/scan.h"
+#include "tamber/io/exec/take.h"
+
+namespace tamber {
+namespace {
+
+// Columns of values narrower than this are read together with those of the filter: to pick single values costs more
+// than to read them all.
+constexpr size_t kNarrow = 10;
+
+std::vector<std::string> split(std::string_view path) {
+  std::vector<std::string> parts;
+  for (size_t dot; (dot = path.find('.')) != path.npos; path.remove_prefix(dot + 1))
+    parts.emplace_back(path.substr(0, dot));
+  parts.emplace_back(path);
+  return parts;
+}
+
+bool contains(const std::vector<std::string>& names, std::string_view name) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+std::string top_level(std::string_view path) { return std::string(path.substr(0, path.find('.'))); }
+
+bool is_row_column(std::string_view name) { return name == kRowId || name == kRowAddress; }
+
+std::unexpected<Error> no_column(std::string_view name) {
+  return fail(kInvalidInput, fmt::format("Column {} does not exist", name));
+}
+
+bool is_narrow(const Field& field) {
+  TypePtr type = field.type();
+  return type->id == TypeId::Boolean || byte_width(*type).value_or(SIZE_MAX) < kNarrow;
+}
+
+// The sum of the fragments' rows, where all are recorded.
+std::optional<uint64_t> recorded_rows(const std::vector<Fragment>& fragments) {
+  uint64_t sum = 0;
+  for (const Fragment& fragment : fragments) {
+    auto rows = fragment.live_rows();
+    if (!rows) return std::nullopt;
+    sum += *rows;
+  }
+  return sum;
+}
+
+}  // namespace
+
+// What the filter comes to.
+struct Scanner::Condition {
+  ExpressionPtr expression;  // null: every row
+  bool never = false;        // no row
+
+  std::vector<std::string> columns() const {
+    std::vector<std::string> paths;
+    if (expression)
+      for (auto& path : referenced_columns(*expression))
+        if (!is_row_column(path)) paths.push_back(std::move(path));
+    return paths;
+  }
+  bool reads(std::string_view column) const { return expression && contains(referenced_columns(*expression), column); }
+};
+
+Result<Scanner::Condition> Scanner::condition() const {
+  if (std::holds_alternative<std::monostate>(filter)) return Condition{};
+  auto fields = dataset.schema()->to_arrow()->fields;
+  fields.push_back(row_id_field());
+  fields.push_back(row_address_field());
+  Planner planner(schema(std::move(fields)));
+  const auto* given = std::get_if<ExpressionPtr>(&filter);
+  ExpressionPtr parsed =
+      given ? *given : TRY(planner.parse_filter(std::get<std::string>(filter), TrailingText::Ignore));
+  ExpressionPtr simple = TRY(planner.optimize(parsed));
+  if (simple->kind != Expression::Kind::Literal) return Condition{std::move(simple)};
+  TypeId type = simple->value->type->id;
+  if (type != TypeId::Boolean && type != TypeId::Null)
+    return fail(kInvalidInput, "Filter predicate must return BOOLEAN values, got " + simple->value->type->display());
+  return Condition{nullptr, simple->value->is_null(0) || !simple->value->bits[0]};
+}
+
+Result<PlanNodePtr> Scanner::plan() const {
+  const Schema& table = *dataset.schema();
+  Condition condition = TRY(this->condition());
+
+  // What comes out, and from which columns of the table.
+  std::vector<std::string> output;
+  if (columns)
+    output = *columns;
+  else
+    for (const Field& field : table.fields) output.push_back(field.name);
+  bool row_id = with_row_id, row_address = with_row_address;
+  std::vector<std::string> stored;
+  for (const std::string& path : output) {
+    if (path == kRowId)
+      row_id = true;
+    else if (path == kRowAddress)
+      row_address = true;
+    else if (!table.field(path))
+      return no_column(path);
+    else
+      stored.push_back(path);
+  }
+  if (stored.empty() && !row_id && !row_address)
+    return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
+  for (const auto& [name, flag] : {std::pair(kRowId, with_row_id), {kRowAddress, with_row_address}})
+    if (flag && !contains(output, name)) output.emplace_back(name);
+
+  // A column that the filter or the order needs is read first, with all that is wanted of it, and so are narrow ones.
+  bool pick = condition.expression || (!ordering.empty() && limit);
+  std::vector<std::string> early = condition.columns(), late;
+  for (const Ordering& key : ordering) {
+    if (!is_row_column(key.column) && !table.field(key.column)) return no_column(key.column);
+    if (!is_row_column(key.column)) early.push_back(key.column);
+  }
+  std::set<std::string> first;
+  for (const std::string& path : early) first.insert(top_level(path));
+  for (const std::string& path : stored) {
+    bool now = !pick || first.contains(top_level(path)) || is_narrow(*table.field(top_level(path)));
+    (now ? early : late).push_back(path);
+  }
+
+  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(table.project(early))),
+                   .fragments = fragments ? fragments : dataset.manifest()->fragments,
+                   .batch_size = batch_size,
+                   .with_row_id = row_id || condition.reads(kRowId),
+                   .with_row_address = row_address || !late.empty() || condition.reads(kRowAddress)};
+  for (const Ordering& key : ordering) {
+    scan.with_row_id |= key.column == kRowId;
+    scan.with_row_address |= key.column == kRowAddress;
+  }
+  if (scan.projection->fields.empty() && !scan.with_row_id) scan.with_row_address = true;
+
+  uint64_t skip = offset;
+  std::optional<uint64_t> fetch = limit;
+  if (condition.never) fetch = 0;
+  if (!condition.expression && ordering.empty() && (skip > 0 || fetch)) {
+    // Without a filter the rows wanted are known beforehand, and no others are read.
+    if (auto rows = recorded_rows(*scan.fragments)) {
+      uint64_t begin = std::min(skip, *rows);
+      scan.rows = RowRange{begin, begin + std::min(fetch.value_or(UINT64_MAX), *rows - begin)};
+      skip = 0;
+      fetch.reset();
+    }
+  }
+
+  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
+  if (condition.expression) {
+    // Columns that only the filter reads end here.
+    std::set<std::string> wanted;
+    for (const auto& paths : {output, late})
+      for (const std::string& path : paths) wanted.insert(top_level(path));
+    for (const Ordering& key : ordering) wanted.insert(top_level(key.column));
+    if (!late.empty()) wanted.emplace(kRowAddress);
+    std::vector<size_t> kept;
+    for (size_t i = 0; i < plan->schema()->fields.size(); ++i)
+      if (wanted.contains(plan->schema()->fields[i]->name)) kept.push_back(i);
+    auto bound = TRY(bind_expression(condition.expression, *plan->schema()));
+    plan = TRY(filter_rows(std::move(plan), std::move(bound), std::move(kept)));
+  }
+  if (!ordering.empty()) {
+    std::vector<SortKey> keys;
+    // Keys within structs become columns for as long as sorting takes.
+    std::vector<NamedExpression> with_keys;
+    for (const auto& field : plan->schema()->fields)
+      with_keys.push_back({TRY(bind_expression(column(field->name), *plan->schema())), field->name});
+    for (const Ordering& key : ordering) {
+      auto bound = TRY(bind_expression(column_path(split(key.column)), *plan->schema()));
+      size_t at = bound->column_index().value_or(with_keys.size());
+      if (at == with_keys.size()) with_keys.push_back({std::move(bound), "sort key " + key.column});
+      keys.push_back({at, key.descending, key.nulls_first});
+    }
+    std::optional<uint64_t> first_rows;
+    if (fetch) first_rows = *fetch > UINT64_MAX - skip ? UINT64_MAX : *fetch + skip;
+    plan = sort_plan(project(std::move(plan), std::move(with_keys)), std::move(keys), first_rows);
+  }
+  plan = limit_rows(std::move(plan), skip, fetch);
+  if (!late.empty())
+    plan = take_columns(dataset, std::move(plan), std::make_shared<const Schema>(TRY(table.project(late))));
+
+  std::vector<NamedExpression> result;
+  for (const std::string& path : output)
+    result.push_back({TRY(bind_expression(column_path(split(path)), *plan->schema())), path});
+  return project(std::move(plan), std::move(result));
+}
+
+Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
+  TaskContext context = given;
+  if (!context.memory && !environment("TAMBER_BYPASS_SPILLING"))
+    context.memory = std::make_shared<MemoryPool>(environment_number("TAMBER_MEM_POOL_SIZE", 100 << 20, 1));
+  return TRY(plan())->execute(context);
+}
+
+Result<uint64_t> Scanner::count() const {
+  Condition condition = TRY(this->condition());
+  if (condition.never) return 0;
+  const FragmentList& list = fragments ? fragments : dataset.manifest()->fragments;
+  if (!condition.expression) {
+    if (auto rows = recorded_rows(*list)) return *rows;
+    if (!fragments) return dataset.count_rows();
+  }
+  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(dataset.schema()->project(condition.columns()))),
+                   .fragments = list,
+                   .with_row_id = condition.reads(kRowId)};
+  scan.with_row_address = condition.reads(kRowAddress) || (scan.projection->fields.empty() && !scan.with_row_id);
+  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
+  if (condition.expression) {
+    auto bound = TRY(bind_expression(condition.expression, *plan->schema()));
+    plan = TRY(filter_rows(std::move(plan), std::move(bound), std::vector<size_t>()));
+  }
+  auto stream = TRY(count_rows(std::move(plan))->execute({}));
+  auto row = TRY(stream->next());
+  return static_cast<uint64_t>(row->column<int64_t>(0)[0]);
+}
+
+}  // namespace tamber

@@ -1,0 +1,20 @@
+// From batches to new fragments.
+#pragma once
+
+#include "tamber-core/file_version.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+struct FragmentLimits {
+  uint64_t max_rows = 1 << 20;
+  uint64_t max_bytes = uint64_t(90) << 30;  // looked at after each batch
+};
+
+// Writes rows into data files below a table's folder and returns a fragment for each, without a number yet. No version
+// knows of them until a commit names them. The schema has the ids of its fields; columns are found by name.
+Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
+                                              BatchStream& rows, FileVersion version,
+                                              const FragmentLimits& limits = {});
+
+}  // namespace tamber

@@ -1,0 +1,25 @@
+// The source of nearly every read: fragments of a table, side by side.
+#pragma once
+
+#include "platform/engine/plan.h"
+#include "tamber-io/row_selection.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+struct ScanOptions {
+  SchemaPtr projection;                     // a part of the table's schema
+  FragmentList fragments = {};              // all of the version's when not given
+  std::optional<RowRange> rows = {};        // of those not deleted, counted over the fragments
+  std::optional<uint32_t> batch_size = {};  // what suits the columns' width when not given
+  bool with_row_id = false;
+  bool with_row_address = false;
+  bool keep_deleted = false;                     // deleted rows stay, with a null id and address
+  std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead
+};
+
+// Rows in the order of the fragments and within them. Nothing is opened before the first batch is asked for; fragments
+// are opened ahead of their rows, and all share one budget of reads. Counts "iops", "requests" and "bytes_read".
+PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
+
+}  // namespace tamber

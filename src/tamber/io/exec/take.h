@@ -1,0 +1,18 @@
+// Fetching columns late: for the rows that are still wanted, and for no others.
+#pragma once
+
+#include "platform/engine/plan.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+// Rows of a table by their addresses, column "_rowaddr" of the input. Batches keep their rows and their order; the
+// columns of `late`, a part of the table's schema, come behind those that they have. An address that is null gives
+// nulls.
+PlanNodePtr take_columns(const Dataset& dataset, PlanNodePtr input, SchemaPtr late);
+
+// The rows at these addresses, in their order, repeats included. Fails for a fragment that the table does not have;
+// deleted rows are left out.
+Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> addresses, const Schema& projection);
+
+}  // namespace tamber
