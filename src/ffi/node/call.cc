@@ -1,0 +1,233 @@
+#include "ffi/node/call.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include "ffi/node/handles.h"
+#include "ffi/node/promises.h"
+#include "platform/arrow/ipc.h"
+#include "platform/runtime/parallel.h"
+
+namespace tamber::node {
+namespace {
+
+// Many calls at once share the cores and the memory better when they take turns.
+WorkQueue& calls() {
+  static auto* queue = new WorkQueue(jobs(), 4 * compute_width());
+  return *queue;
+}
+
+// A large buffer is copied by all cores, since the JavaScript thread waits for it.
+Buffer copy_bytes(const void* data, size_t size) {
+  constexpr size_t kPart = 4 << 20;
+  MutableBuffer copy(size);
+  auto* from = static_cast<const uint8_t*>(data);
+  if (size <= kPart) {
+    if (size) std::memcpy(copy.data(), from, size);
+  } else {
+    (void)parallel_for((size + kPart - 1) / kPart, 1, [&](size_t begin, size_t end) -> Result<> {
+      size_t first = begin * kPart;
+      std::memcpy(copy.data() + first, from + first, std::min(end * kPart, size) - first);
+      return {};
+    });
+  }
+  return std::move(copy).freeze();
+}
+
+}  // namespace
+
+std::optional<Call> Call::read(napi_env env, napi_callback_info info) {
+  Call call;
+  call.env_ = env;
+  size_t count = 0;
+  if (napi_get_cb_info(env, info, &count, nullptr, nullptr, nullptr) != napi_ok) return std::nullopt;
+  call.arguments_.resize(count);
+  if (napi_get_cb_info(env, info, &count, call.arguments_.data(), &call.receiver_, nullptr) != napi_ok)
+    return std::nullopt;
+  return call;
+}
+
+Result<std::shared_ptr<db::Database>> Call::database() const { return unbox<db::Database>(env_, receiver_); }
+Result<std::shared_ptr<db::Table>> Call::table() const { return unbox<db::Table>(env_, receiver_); }
+
+Result<napi_value> Call::argument(size_t i) const {
+  if (i >= arguments_.size()) return fail(kTypeError, "not enough arguments");
+  return arguments_[i];
+}
+
+Result<std::string> Call::text(size_t i) const { return to_text(env_, TRY(argument(i))); }
+Result<bool> Call::flag(size_t i) const { return to_flag(env_, TRY(argument(i))); }
+Result<std::vector<napi_value>> Call::array(size_t i) const { return to_array(env_, TRY(argument(i))); }
+
+Result<napi_value> Call::object(size_t i) const {
+  napi_value value = TRY(argument(i));
+  if (type_of(env_, value) != napi_object) return wrong_kind("object");
+  return value;
+}
+
+Result<IpcFile> Call::rows(size_t i) const {
+  napi_value value = TRY(argument(i));
+  bool is_buffer = false;
+  void* data = nullptr;
+  size_t size = 0;
+  if (napi_is_buffer(env_, value, &is_buffer) != napi_ok || !is_buffer ||
+      napi_get_buffer_info(env_, value, &data, &size) != napi_ok)
+    return wrong_kind("Buffer");
+  return read_ipc_file(copy_bytes(data, size));
+}
+
+Result<napi_value> Call::start(Work work) const { return start(calls(), std::move(work)); }
+
+Result<napi_value> Call::start(WorkQueue& queue, Work work) const {
+  napi_value promise = nullptr;
+  Promise settle = TRY(Promise::create(env_, &promise));
+  // Should no thread be had, the promise is dropped with the work, and so rejected.
+  (void)queue.submit([work = std::move(work), settle = std::move(settle)]() mutable {
+    auto answer = catching(work);
+    work = nullptr;  // what it held is free before anybody hears of the result
+    settle.settle(std::move(answer));
+  });
+  return promise;
+}
+
+napi_valuetype type_of(napi_env env, napi_value value) {
+  napi_valuetype type = napi_undefined;
+  napi_typeof(env, value, &type);
+  return type;
+}
+
+std::unexpected<Error> wrong_kind(std::string_view wanted) {
+  return fail(kTypeError, fmt::format("failed to downcast any to {}", wanted));
+}
+
+Result<std::string> to_text(napi_env env, napi_value value) {
+  size_t size = 0;
+  if (type_of(env, value) != napi_string || napi_get_value_string_utf8(env, value, nullptr, 0, &size) != napi_ok)
+    return wrong_kind("string");
+  std::string text(size + 1, '\0');
+  napi_get_value_string_utf8(env, value, text.data(), text.size(), &size);
+  text.resize(size);
+  return text;
+}
+
+Result<double> to_number(napi_env env, napi_value value) {
+  double number = 0;
+  if (napi_get_value_double(env, value, &number) != napi_ok) return wrong_kind("number");
+  return number;
+}
+
+Result<bool> to_flag(napi_env env, napi_value value) {
+  bool flag = false;
+  if (napi_get_value_bool(env, value, &flag) != napi_ok) return wrong_kind("boolean");
+  return flag;
+}
+
+Result<std::vector<napi_value>> to_array(napi_env env, napi_value value) {
+  bool is_array = false;
+  uint32_t length = 0;
+  if (napi_is_array(env, value, &is_array) != napi_ok || !is_array ||
+      napi_get_array_length(env, value, &length) != napi_ok)
+    return wrong_kind("Array");
+  std::vector<napi_value> items;
+  for (uint32_t i = 0; i < length; ++i) {
+    napi_value item = nullptr;
+    if (napi_get_element(env, value, i, &item) != napi_ok) return fail(kPending, "an element cannot be read");
+    items.push_back(item);
+  }
+  return items;
+}
+
+Result<std::optional<napi_value>> property(napi_env env, napi_value object, const char* name) {
+  napi_value value = nullptr;
+  if (napi_get_named_property(env, object, name, &value) != napi_ok) return fail(kPending, "a property cannot be read");
+  if (type_of(env, value) == napi_undefined) return std::nullopt;
+  return value;
+}
+
+uint64_t saturated(double value) {
+  if (!(value > 0)) return 0;
+  return value >= 0x1p64 ? UINT64_MAX : static_cast<uint64_t>(value);
+}
+
+Answer nothing() {
+  return [](napi_env env) {
+    napi_value value = nullptr;
+    napi_get_undefined(env, &value);
+    return value;
+  };
+}
+
+Answer null_value() {
+  return [](napi_env env) {
+    napi_value value = nullptr;
+    napi_get_null(env, &value);
+    return value;
+  };
+}
+
+Answer number(double number) {
+  return [number](napi_env env) {
+    napi_value value = nullptr;
+    napi_create_double(env, number, &value);
+    return value;
+  };
+}
+
+Answer handle(std::shared_ptr<db::Database> database) {
+  return [database = std::move(database)](napi_env env) { return box(env, database); };
+}
+Answer handle(std::shared_ptr<db::Table> table) {
+  return [table = std::move(table)](napi_env env) { return box(env, table); };
+}
+
+Answer bytes(Buffer bytes, bool copy) {
+  return [bytes = std::move(bytes), copy](napi_env env) {
+    napi_value value = nullptr;
+    if (!copy && !bytes.empty()) {
+      auto* owner = new Buffer(bytes);
+      auto release = [](napi_env, void*, void* hint) { delete static_cast<Buffer*>(hint); };
+      if (napi_create_external_buffer(env, bytes.size(), const_cast<uint8_t*>(bytes.data()), release, owner, &value) ==
+          napi_ok)
+        return value;
+      // Some hosts have no room for memory that is not theirs.
+      delete owner;
+    }
+    void* copied = nullptr;
+    if (napi_create_buffer_copy(env, bytes.size(), bytes.empty() ? "" : static_cast<const void*>(bytes.data()), &copied,
+                                &value) != napi_ok)
+      return napi_value(nullptr);
+    return value;
+  };
+}
+
+napi_value make_text(napi_env env, std::string_view text) {
+  napi_value value = nullptr;
+  napi_create_string_utf8(env, text.data(), text.size(), &value);
+  return value;
+}
+
+napi_value make_texts(napi_env env, const std::vector<std::string>& texts) {
+  napi_value array = nullptr;
+  if (napi_create_array_with_length(env, texts.size(), &array) != napi_ok) return nullptr;
+  for (uint32_t i = 0; i < texts.size(); ++i) {
+    napi_value text = make_text(env, texts[i]);
+    if (!text || napi_set_element(env, array, i, text) != napi_ok) return nullptr;
+  }
+  return array;
+}
+
+void throw_error(napi_env env, const Error& error) {
+  bool pending = false;
+  napi_is_exception_pending(env, &pending);
+  if (pending) {
+    if (error.is(kPending)) return;
+    napi_value ignored = nullptr;
+    napi_get_and_clear_last_exception(env, &ignored);
+  }
+  std::string text = error.display();
+  error.is(kTypeError) ? napi_throw_type_error(env, nullptr, text.c_str())
+                       : napi_throw_error(env, nullptr, text.c_str());
+}
+
+}  // namespace tamber::node

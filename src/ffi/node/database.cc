@@ -1,0 +1,75 @@
+#include <cmath>
+
+#include "ffi/node/functions.h"
+
+namespace tamber::node {
+namespace {
+
+// Seconds from JavaScript; only a number counts.
+Result<std::optional<std::chrono::nanoseconds>> interval(const Call& call, size_t i) {
+  if (i >= call.count() || type_of(call.env(), call[i]) != napi_number) return std::nullopt;
+  double seconds = TRY(to_number(call.env(), call[i]));
+  if (seconds < 0) return fail(kInternalFailure, "cannot convert float seconds to Duration: value is negative");
+  if (!(seconds < 0x1p64))
+    return fail(kInternalFailure, "cannot convert float seconds to Duration: value is either too big or NaN");
+  // Longer than the clock runs is for ever.
+  if (seconds > 9e9) return std::chrono::nanoseconds::max();
+  return std::chrono::nanoseconds(std::llround(seconds * 1e9));
+}
+
+}  // namespace
+
+Result<napi_value> database_new(Call& call) {
+  std::string uri = TRY(call.text(0));
+  db::ConnectOptions options{.read_consistency_interval = TRY(interval(call, 2))};
+  for (napi_value entry : TRY(call.array(1))) {
+    auto pair = to_array(call.env(), entry);
+    if (!pair) return fail(kInternalFailure, "a storage option is no pair of key and value");
+    pair->resize(std::max<size_t>(pair->size(), 2));
+    std::string texts[2];
+    for (int i = 0; i < 2; ++i) {
+      if (!(*pair)[i]) return wrong_kind("string");
+      texts[i] = TRY(to_text(call.env(), (*pair)[i]));
+    }
+    options.storage_options[texts[0]] = texts[1];
+  }
+  return call.start([uri, options = std::move(options)]() -> Result<Answer> {
+    return handle(TRY(db::Database::connect(uri, options)));
+  });
+}
+
+Result<napi_value> database_table_names(Call& call) {
+  return call.start([database = TRY(call.database())]() -> Result<Answer> {
+    return [names = TRY(database->table_names())](napi_env env) { return make_texts(env, names); };
+  });
+}
+
+Result<napi_value> database_open_table(Call& call) {
+  auto database = TRY(call.database());
+  return call.start(
+      [database, name = TRY(call.text(0))]() -> Result<Answer> { return handle(TRY(database->open_table(name))); });
+}
+
+Result<napi_value> database_drop_table(Call& call) {
+  auto database = TRY(call.database());
+  return call.start([database, name = TRY(call.text(0))]() -> Result<Answer> {
+    TRY(database->drop_table(name));
+    return null_value();
+  });
+}
+
+Result<napi_value> table_create(Call& call) {
+  auto database = TRY(call.database());
+  std::string name = TRY(call.text(0));
+  IpcFile rows = TRY(call.rows(1));
+  std::string mode = TRY(call.text(2));
+  constexpr std::pair<std::string_view, WriteMode> modes[] = {
+      {"create", WriteMode::Create}, {"overwrite", WriteMode::Overwrite}, {"append", WriteMode::Append}};
+  auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
+  if (chosen == std::end(modes)) return fail(kError, "Table::create only supports 'overwrite' and 'create' modes");
+  return call.start([database, name, rows = std::move(rows), mode = chosen->second]() mutable -> Result<Answer> {
+    return handle(TRY(database->create_table(name, rows.schema, std::move(rows.batches), mode)));
+  });
+}
+
+}  // namespace tamber::node

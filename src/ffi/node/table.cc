@@ -1,0 +1,303 @@
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include "ffi/node/functions.h"
+#include "platform/arrow/ipc.h"
+
+namespace tamber::node {
+namespace {
+
+// The result of a write: one more handle over the same table.
+Result<napi_value> start_write(const Call& call, std::shared_ptr<db::Table> table,
+                               std::move_only_function<Result<>(db::Table&)> write, bool returns_table = true) {
+  WorkQueue& queue = table->writes();
+  return call.start(queue,
+                    [table = std::move(table), write = std::move(write), returns_table]() mutable -> Result<Answer> {
+                      TRY(write(*table));
+                      return returns_table ? handle(table) : nothing();
+                    });
+}
+
+Result<napi_value> not_yet(const Call& call) {
+  return call.start([]() -> Result<Answer> { return fail(kError, "not supported yet"); });
+}
+
+Result<std::vector<std::string>> texts(napi_env env, const std::vector<napi_value>& values) {
+  std::vector<std::string> result;
+  for (napi_value value : values) result.push_back(TRY(to_text(env, value)));
+  return result;
+}
+
+template <class T>
+Result<std::optional<T>> optional_property(napi_env env, napi_value object, const char* name,
+                                           Result<T> (*read)(napi_env, napi_value)) {
+  auto value = TRY(property(env, object, name));
+  if (!value) return std::nullopt;
+  return TRY(read(env, *value));
+}
+
+template <class T>
+Result<T> required_property(napi_env env, napi_value object, const char* name, Result<T> (*read)(napi_env, napi_value),
+                            std::string_view kind) {
+  auto value = TRY(optional_property(env, object, name, read));
+  if (!value) return wrong_kind(kind);
+  return *std::move(value);
+}
+
+// Null for no condition, or its text.
+Result<std::optional<std::string>> condition(const Call& call, size_t i) {
+  if (i >= call.count()) return fail(kInternalFailure, "a condition is missing");
+  if (type_of(call.env(), call[i]) == napi_null) return std::nullopt;
+  return TRY(to_text(call.env(), call[i]));
+}
+
+}  // namespace
+
+Result<napi_value> table_search(Call& call) {
+  napi_env env = call.env();
+  auto table = TRY(call.table());
+  napi_value query = TRY(call.object(0));
+  db::SearchRequest request;
+  if (auto limit = TRY(optional_property(env, query, "_limit", to_number))) {
+    if (*limit <= 0) return fail(kInternalFailure, "Limit must be a positive integer");
+    request.limit = saturated(*limit);
+  }
+  if (auto select = TRY(optional_property(env, query, "_select", to_array))) {
+    auto columns = texts(env, *select);
+    if (!columns) return fail(kInternalFailure, "a selected column is no text");
+    request.columns = *std::move(columns);
+  }
+  bool prefilter = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
+  TRY(optional_property(env, query, "_fastSearch", to_flag));
+  bool copy = TRY(call.flag(1));
+  request.filter = TRY(optional_property(env, query, "_filter", to_text));
+  if (auto vector = TRY(optional_property(env, query, "_queryVector", to_array))) {
+    std::vector<float> numbers;
+    for (napi_value item : *vector) {
+      auto number = to_number(env, item);
+      if (!number) return fail(kInternalFailure, "the query vector has an element that is no number");
+      numbers.push_back(static_cast<float>(*number));
+    }
+    auto metric = TRY(optional_property(env, query, "_metricType", to_text));
+    double probes = TRY(required_property(env, query, "_nprobes", to_number, "number"));
+    if (std::isnan(probes)) return fail(kError, "_nprobes: not a valid number");
+    if (probes < 0) return fail(kError, "_nprobes: must be > 0");
+    if (probes > 0x1p64) return fail(kError, "_nprobes: must be < 18446744073709551615");
+    (void)prefilter;
+    return not_yet(call);
+  }
+  return call.start([table, request = std::move(request), copy]() -> Result<Answer> {
+    auto stream = TRY(table->search(request));
+    auto batches = collect(*stream);
+    if (!batches) return std::unexpected(db::database_error(batches.error()));
+    return bytes(TRY(write_ipc_file(stream->schema(), *batches)), copy);
+  });
+}
+
+Result<napi_value> table_add(Call& call) {
+  auto table = TRY(call.table());
+  // Kinds first, contents after.
+  if (call.count() > 1) TRY(call.text(1));
+  IpcFile rows = TRY(call.rows(0));
+  std::string mode = TRY(call.text(1));
+  constexpr std::pair<std::string_view, WriteMode> modes[] = {
+      {"append", WriteMode::Append}, {"overwrite", WriteMode::Overwrite}, {"create", WriteMode::Create}};
+  auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
+  if (chosen == std::end(modes)) return fail(kError, "invalid write mode " + mode);
+  return start_write(call, table, [rows = std::move(rows), mode = chosen->second](db::Table& table) mutable {
+    return table.add(rows.schema, std::move(rows.batches), mode);
+  });
+}
+
+Result<napi_value> table_count_rows(Call& call) {
+  auto table = TRY(call.table());
+  std::optional<std::string> filter;
+  if (call.count() > 0) {
+    napi_valuetype type = type_of(call.env(), call[0]);
+    if (type != napi_undefined && type != napi_null) filter = TRY(call.text(0));
+  }
+  return call.start(
+      [table, filter]() -> Result<Answer> { return number(static_cast<double>(TRY(table->count_rows(filter)))); });
+}
+
+Result<napi_value> table_delete(Call& call) {
+  auto table = TRY(call.table());
+  return start_write(call, table,
+                     [condition = TRY(call.text(0))](db::Table& table) { return table.remove(condition); });
+}
+
+Result<napi_value> table_update(Call& call) {
+  napi_env env = call.env();
+  auto table = TRY(call.table());
+  napi_value values = TRY(call.object(1));
+  napi_value names = nullptr;
+  if (napi_get_all_property_names(env, values, napi_key_own_only, napi_key_skip_symbols, napi_key_numbers_to_strings,
+                                  &names) != napi_ok)
+    return fail(kPending, "the columns cannot be listed");
+  std::vector<std::pair<std::string, std::string>> columns;
+  for (napi_value name : TRY(to_array(env, names))) {
+    napi_value value = nullptr;
+    if (napi_get_property(env, values, name, &value) != napi_ok) return fail(kPending, "a value cannot be read");
+    std::string column = TRY(to_text(env, name));
+    columns.emplace_back(std::move(column), TRY(to_text(env, value)));
+  }
+  if (call.count() < 1) return fail(kInternalFailure, "the filter is missing");
+  std::optional<std::string> filter;
+  napi_valuetype type = type_of(env, call[0]);
+  if (type == napi_string)
+    filter = TRY(call.text(0));
+  else if (type != napi_null)
+    return wrong_kind("null");
+  return start_write(call, table, [filter, columns = std::move(columns)](db::Table& table) -> Result<> {
+    TRY(table.update(filter, columns));
+    return {};
+  });
+}
+
+Result<napi_value> table_merge_insert(Call& call) {
+  TRY(call.table());
+  TRY(call.text(0));
+  if (TRY(call.flag(1))) TRY(condition(call, 2));
+  TRY(call.flag(3));
+  if (TRY(call.flag(4))) TRY(condition(call, 5));
+  TRY(call.rows(6));
+  return not_yet(call);
+}
+
+Result<napi_value> table_cleanup_old_versions(Call& call) {
+  TRY(call.table());
+  double minutes = 20'160;
+  if (call.count() > 0 && type_of(call.env(), call[0]) == napi_number) minutes = TRY(to_number(call.env(), call[0]));
+  if (std::abs(minutes) > 153'722'867'280'912.0) return fail(kInternalFailure, "the age is out of range");
+  return not_yet(call);
+}
+
+Result<napi_value> table_compact_files(Call& call) {
+  napi_env env = call.env();
+  TRY(call.table());
+  napi_value options = TRY(call.object(0));
+  TRY(optional_property(env, options, "targetRowsPerFragment", to_number));
+  TRY(optional_property(env, options, "maxRowsPerGroup", to_number));
+  TRY(optional_property(env, options, "materializeDeletions", to_flag));
+  TRY(optional_property(env, options, "materializeDeletionsThreshold", to_number));
+  TRY(optional_property(env, options, "numThreads", to_number));
+  return not_yet(call);
+}
+
+Result<napi_value> table_list_indices(Call& call) {
+  return call.start([table = TRY(call.table())]() -> Result<Answer> {
+    struct Entry {
+      std::string name, uuid;
+      std::vector<std::string> columns;
+    };
+    std::vector<Entry> entries;
+    auto dataset = TRY(table->current());
+    auto indices = TRY(db::reported(dataset.indices()));
+    for (const IndexMetadata& index : *indices) {
+      Entry entry{index.name, platform::to_text(index.uuid), {}};
+      for (int32_t id : index.fields)
+        if (const Field* field = dataset.schema()->field(id)) entry.columns.push_back(field->name);
+      entries.push_back(std::move(entry));
+    }
+    return [entries = std::move(entries)](napi_env env) {
+      napi_value list = nullptr;
+      napi_create_array_with_length(env, entries.size(), &list);
+      for (uint32_t i = 0; i < entries.size(); ++i) {
+        napi_value object = nullptr;
+        napi_create_object(env, &object);
+        napi_set_named_property(env, object, "name", make_text(env, entries[i].name));
+        napi_set_named_property(env, object, "uuid", make_text(env, entries[i].uuid));
+        napi_set_named_property(env, object, "columns", make_texts(env, entries[i].columns));
+        napi_set_element(env, list, i, object);
+      }
+      return list;
+    };
+  });
+}
+
+Result<napi_value> table_index_stats(Call& call) {
+  auto table = TRY(call.table());
+  return call.start([table, name = TRY(call.text(0))]() -> Result<Answer> {
+    auto indices = TRY(db::reported(TRY(table->current()).indices()));
+    for (const IndexMetadata& index : *indices)
+      if (index.name == name) return fail(kError, "not supported yet");
+    return null_value();
+  });
+}
+
+Result<napi_value> table_create_scalar_index(Call& call) {
+  TRY(call.table());
+  TRY(call.text(0));
+  TRY(call.flag(1));
+  return not_yet(call);
+}
+
+Result<napi_value> table_create_vector_index(Call& call) {
+  napi_env env = call.env();
+  TRY(call.table());
+  napi_value options = TRY(call.object(0));
+  TRY(optional_property(env, options, "column", to_text));
+  TRY(optional_property(env, options, "replace", to_flag));
+  if (auto name = TRY(property(env, options, "index_name")); name && type_of(env, *name) == napi_string)
+    return fail(kError, "Setting the index_name is no longer supported");
+  TRY(optional_property(env, options, "metric_type", to_text));
+  for (const char* key : {"num_partitions", "num_sub_vectors", "max_iters"}) {
+    auto value = TRY(optional_property(env, options, key, to_number));
+    if (!value) continue;
+    if (std::isnan(*value)) return fail(kError, fmt::format("{}: not a valid number", key));
+    if (*value < 0) return fail(kError, fmt::format("{}: must be > 0", key));
+    if (*value > UINT32_MAX) return fail(kError, fmt::format("{}: must be < 4294967295", key));
+  }
+  return not_yet(call);
+}
+
+Result<napi_value> table_schema(Call& call) {
+  auto table = TRY(call.table());
+  return call.start([table, copy = TRY(call.flag(0))]() -> Result<Answer> {
+    auto schema = TRY(table->schema());
+    RecordBatch empty = make_empty(schema);
+    return bytes(TRY(write_ipc_file(schema, {&empty, 1})), copy);
+  });
+}
+
+Result<napi_value> table_add_columns(Call& call) {
+  napi_env env = call.env();
+  std::vector<std::pair<std::string, std::string>> columns;
+  for (napi_value entry : TRY(call.array(0))) {
+    if (type_of(env, entry) != napi_object) return wrong_kind("object");
+    std::string name = TRY(required_property(env, entry, "name", to_text, "string"));
+    columns.emplace_back(std::move(name), TRY(required_property(env, entry, "valueSql", to_text, "string")));
+  }
+  return start_write(
+      call, TRY(call.table()), [columns = std::move(columns)](db::Table& table) { return table.add_columns(columns); },
+      false);
+}
+
+Result<napi_value> table_alter_columns(Call& call) {
+  napi_env env = call.env();
+  std::vector<ColumnChange> changes;
+  for (napi_value entry : TRY(call.array(0))) {
+    if (type_of(env, entry) != napi_object) return wrong_kind("object");
+    ColumnChange change{.path = TRY(required_property(env, entry, "path", to_text, "string"))};
+    change.new_name = TRY(optional_property(env, entry, "rename", to_text));
+    change.nullable = TRY(optional_property(env, entry, "nullable", to_flag));
+    if (!change.new_name && !change.nullable)
+      return fail(kError, "At least one of 'name' or 'nullable' must be provided");
+    changes.push_back(std::move(change));
+  }
+  return start_write(
+      call, TRY(call.table()),
+      [changes = std::move(changes)](db::Table& table) { return table.alter_columns(changes); }, false);
+}
+
+Result<napi_value> table_drop_columns(Call& call) {
+  auto columns = TRY(texts(call.env(), TRY(call.array(0))));
+  return start_write(
+      call, TRY(call.table()), [columns = std::move(columns)](db::Table& table) { return table.drop_columns(columns); },
+      false);
+}
+
+Result<napi_value> table_drop_index(Call&) { return fail(kInternalFailure, "not yet implemented: not implemented"); }
+
+}  // namespace tamber::node

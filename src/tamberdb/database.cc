@@ -1,0 +1,134 @@
+#include "tamberdb/database.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/store/url.h"
+#include "tamberdb/error.h"
+
+namespace tamber::db {
+namespace {
+
+constexpr std::string_view kSuffix = ".tamber";
+
+Result<> check_name(const std::string& name) {
+  if (name.empty()) return fail(kInvalidTableName, name, "Table names cannot be empty strings");
+  auto allowed = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-' ||
+           c == '.';
+  };
+  if (!std::ranges::all_of(name, allowed))
+    return fail(kInvalidTableName, name,
+                "Table names can only contain alphanumeric characters, underscores, hyphens, and periods");
+  return {};
+}
+
+// The query without what this floor itself reads.
+Result<std::string> table_query(std::string_view query) {
+  std::string kept;
+  while (!query.empty()) {
+    auto pair = query.substr(0, query.find('&'));
+    query.remove_prefix(std::min(pair.size() + 1, query.size()));
+    if (pair.substr(0, pair.find('=')) == "mirroredStore")
+      return fail(kNotSupported, "mirrored store is not supported");
+    if (!pair.empty()) kept += (kept.empty() ? "" : "&") + std::string(pair);
+  }
+  return kept;
+}
+
+std::optional<std::string> take_option(std::map<std::string, std::string>& options, const std::string& key) {
+  auto found = options.extract(key);
+  return found ? std::optional(std::move(found.mapped())) : std::nullopt;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, ConnectOptions options) {
+  if (uri.starts_with("db"))
+    return fail(kRuntime, "cannot connect to a hosted database unless the 'remote' feature is enabled");
+  auto database = std::shared_ptr<Database>(new Database);
+  database->check_interval_ = options.read_consistency_interval;
+  if (auto version = take_option(options.storage_options, "new_table_data_storage_version"))
+    database->new_table_version_ = TRY(reported(parse_file_version(*version)));
+  if (auto enabled = take_option(options.storage_options, "new_table_enable_v2_manifest_paths")) {
+    if (*enabled != "true" && *enabled != "false")
+      return fail(kInvalidInput, fmt::format("enable_v2_manifest_paths must be a boolean, received {}", *enabled));
+    database->new_table_v2_manifests_ = *enabled == "true";
+  }
+
+  auto url = Url::parse(uri);
+  if (url && url->scheme.size() > 1) {
+    database->query_ = TRY(table_query(url->query));
+    url->query.clear();
+    database->uri_ = url->text();
+    database->store_options_.storage_options = std::move(options.storage_options);
+  } else {
+    // The working directory may change; the database stays where it is.
+    std::error_code error;
+    auto path = std::filesystem::absolute(uri, error);
+    if (error) return fail(kCreateDir, uri, error.message());
+    database->uri_ = path.lexically_normal().string();
+  }
+  database->location_ = TRY(reported(database->stores_->resolve(database->uri_, database->store_options_)));
+  if (database->location_.store->scheme() == "file") {
+    std::error_code error;
+    std::filesystem::create_directories(file_name(database->location_.path), error);
+    if (error) return fail(kCreateDir, uri, error.message());
+  }
+  return database;
+}
+
+Result<std::string> Database::table_uri(const std::string& name) const {
+  TRY(check_name(name));
+  std::string uri = uri_;
+  if (!uri.ends_with('/')) uri += '/';
+  uri += name;
+  uri += kSuffix;
+  if (query_ && !query_->empty()) uri += "?" + *query_;
+  return uri;
+}
+
+// Each table has caches of its own: one that is dropped and made again must not meet what was read of the old one.
+OpenOptions Database::open_options() const {
+  return {.store = store_options_, .session = std::make_shared<Session>(stores_)};
+}
+
+Result<std::vector<std::string>> Database::table_names() {
+  auto entries = TRY(reported(location_.store->read_directory(location_.path)));
+  std::vector<std::string> names;
+  for (std::string& entry : entries)
+    if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix))
+      names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
+  std::ranges::sort(names);
+  return names;
+}
+
+Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
+  auto dataset = Dataset::open(TRY(table_uri(name)), open_options());
+  if (!dataset && dataset.error().is(kDatasetNotFound)) return fail(kTableNotFound, name);
+  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
+}
+
+Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, const ArrowSchemaPtr& schema,
+                                                      std::vector<RecordBatch> rows, WriteMode mode) {
+  std::string uri = TRY(table_uri(name));
+  auto stream = stream_of(schema, std::move(rows));
+  auto dataset = insert(uri, *stream,
+                        {.mode = mode,
+                         .version = new_table_version_,
+                         .v2_manifest_paths = new_table_v2_manifests_,
+                         .open = open_options()});
+  if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
+  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
+}
+
+Result<> Database::drop_table(const std::string& name) {
+  // The name is not checked, so that whatever is there can go; as one part of a path it can't lead anywhere else.
+  auto removed = location_.store->remove_directory(location_.path.child(name + std::string(kSuffix)));
+  if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
+  return reported(std::move(removed));
+}
+
+}  // namespace tamber::db

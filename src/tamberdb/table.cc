@@ -1,0 +1,101 @@
+#include "tamberdb/table.h"
+
+#include "tamber/dataset/delete.h"
+#include "tamber/dataset/write/update.h"
+#include "tamberdb/error.h"
+
+namespace tamber::db {
+namespace {
+
+// A write that met another one is run again on the newest version, this often.
+constexpr int kAttempts = 20;
+
+}  // namespace
+
+Result<Dataset> Table::current() {
+  std::unique_lock lock(mutex_);
+  Dataset dataset = dataset_;
+  auto now = std::chrono::steady_clock::now();
+  if (!check_interval_ || now - checked_ < *check_interval_) return dataset;
+  lock.unlock();
+  Dataset latest = TRY(reported(dataset.latest()));
+  install(latest);
+  lock.lock();
+  checked_ = std::max(checked_, now);
+  return dataset_;
+}
+
+void Table::install(Dataset dataset) {
+  std::lock_guard lock(mutex_);
+  // Somebody else may have moved on further meanwhile.
+  if (dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
+}
+
+template <class Write>
+Result<> Table::write(Write&& write) {
+  std::lock_guard lock(writer_);
+  Dataset dataset = TRY(current());
+  for (int attempt = 1;; ++attempt) {
+    Result<Dataset> written = write(dataset);
+    if (written) {
+      install(*std::move(written));
+      return {};
+    }
+    if (!written.error().is(kRetryableCommitConflict) || attempt == kAttempts)
+      return std::unexpected(database_error(written.error()));
+    dataset = TRY(reported(dataset.latest()));
+  }
+}
+
+Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arrow(); }
+
+Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
+  Scanner scanner{TRY(current())};
+  scanner.columns = request.columns;
+  scanner.limit = request.limit;
+  if (request.filter) scanner.filter = *request.filter;
+  return reported(scanner.stream());
+}
+
+Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
+  Scanner scanner{TRY(current())};
+  if (filter) scanner.filter = *filter;
+  return reported(scanner.count());
+}
+
+Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode) {
+  return write([&](const Dataset& dataset) {
+    auto stream = stream_of(schema, rows);
+    return insert(dataset, *stream, {.mode = mode});
+  });
+}
+
+Result<> Table::remove(const std::string& condition) {
+  return write([&](const Dataset& dataset) { return delete_rows(dataset, condition); });
+}
+
+Result<uint64_t> Table::update(const std::optional<std::string>& condition,
+                               const std::vector<std::pair<std::string, std::string>>& values) {
+  if (values.empty()) return fail(kInvalidInput, "at least one column must be specified in an update operation");
+  uint64_t changed = 0;
+  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+    auto updated = TRY(update_rows(dataset, condition, values));
+    changed = updated.num_rows;
+    return std::move(updated.dataset);
+  }));
+  return changed;
+}
+
+Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string>>& columns) {
+  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); });
+}
+
+Result<> Table::alter_columns(const std::vector<ColumnChange>& changes) {
+  return write([&](const Dataset& dataset) { return tamber::alter_columns(dataset, changes); });
+}
+
+Result<> Table::drop_columns(const std::vector<std::string>& columns) {
+  return write([&](const Dataset& dataset) { return tamber::drop_columns(dataset, columns); });
+}
+
+}  // namespace tamber::db

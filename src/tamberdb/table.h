@@ -1,0 +1,67 @@
+// A table as programs use it: always at its newest version.
+#pragma once
+
+#include <chrono>
+
+#include "platform/runtime/work_queue.h"
+#include "tamber/dataset/scanner.h"
+#include "tamber/dataset/write/columns.h"
+#include "tamber/dataset/write/insert.h"
+
+namespace tamber::db {
+
+struct SearchRequest {
+  std::optional<std::vector<std::string>> columns = {};  // all when not given
+  std::optional<std::string> filter = {};                // SQL
+  std::optional<uint64_t> limit = {};
+};
+
+// An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they
+// begin, and never wait for writes. Writes through one table follow each other; others' are reconciled by the commit.
+// Any thread may call anything. All failures are kinds of this floor.
+class Table {
+ public:
+  // `check_interval`: how long a version may be taken for the newest one without a look at the store. Without it the
+  // table only learns of what is written through it.
+  Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval)
+      : name_(std::move(name)), check_interval_(check_interval), dataset_(std::move(dataset)) {}
+
+  const std::string& name() const { return name_; }
+
+  Result<ArrowSchemaPtr> schema();
+  Result<BatchStreamPtr> search(const SearchRequest& request);
+  Result<uint64_t> count_rows(const std::optional<std::string>& filter);
+
+  Result<> add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode);
+  Result<> remove(const std::string& condition);
+  // Columns and the SQL expressions that they are set to. Returns how many rows changed.
+  Result<uint64_t> update(const std::optional<std::string>& condition,
+                          const std::vector<std::pair<std::string, std::string>>& values);
+
+  Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
+  Result<> alter_columns(const std::vector<ColumnChange>& changes);
+  Result<> drop_columns(const std::vector<std::string>& columns);
+
+  // The version that reads see now.
+  Result<Dataset> current();
+
+  // Where calls that write wait for each other, when there are many: without a thread each.
+  WorkQueue& writes() { return writes_; }
+
+ private:
+  template <class Write>
+  Result<> write(Write&& write);
+  void install(Dataset dataset);
+
+  const std::string name_;
+  const std::optional<std::chrono::nanoseconds> check_interval_;
+
+  std::mutex mutex_;  // for what follows; never held while reading or writing
+  Dataset dataset_;
+  std::chrono::steady_clock::time_point checked_ = std::chrono::steady_clock::now();
+
+  std::mutex writer_;  // held by the one that writes
+  WorkQueue writes_{jobs(), 1};
+};
+
+}  // namespace tamber::db

@@ -1,0 +1,159 @@
+'use strict';
+
+const assert = require('node:assert/strict');
+const test = require('node:test');
+const arrow = require('apache-arrow');
+const { addRows, connect, createTable, ipc, plain, search, tamber } = require('./support');
+
+const items = [
+  { id: 1, name: 'bolt', price: 0.5 },
+  { id: 2, name: 'nut', price: null },
+  { id: 3, name: 'screw', price: 2 },
+];
+
+test('rows go in, change and come out', async (t) => {
+  const database = await connect(t);
+  let table = await createTable(database, 'items', items);
+  // Each add brings texts under a dictionary of its own.
+  table = await addRows(table, [{ id: 4, name: 'washer', price: 1 }, { id: 5, name: 'bolt', price: 7 }]);
+  assert.deepEqual(await search(table), [...items, { id: 4, name: 'washer', price: 1 }, { id: 5, name: 'bolt', price: 7 }]);
+  assert.deepEqual(await search(table, { _filter: "name = 'bolt'", _select: ['price', 'id'] }), [
+    { price: 0.5, id: 1 },
+    { price: 7, id: 5 },
+  ]);
+  assert.deepEqual((await search(table, { _limit: 2, _select: ['id'] })).map((row) => row.id), [1, 2]);
+
+  await tamber.tableUpdate.call(table, 'price IS NULL', { price: 'id * 10', name: "'nut ' || CAST(id AS STRING)" });
+  assert.deepEqual(await search(table, { _filter: 'id = 2' }), [{ id: 2, name: 'nut 2.0', price: 20 }]);
+  await tamber.tableDelete.call(table, 'price < 2');
+  assert.deepEqual((await search(table, { _select: ['id'] })).map((row) => row.id).sort(), [2, 3, 5]);
+  assert.equal(await tamber.tableCountRows.call(table), 3);
+  assert.equal(await tamber.tableCountRows.call(table, 'id > 2'), 2);
+
+  await tamber.tableAdd.call(table, ipc(items), 'overwrite');
+  assert.deepEqual(await search(table), items);
+});
+
+test('columns come, change and go', async (t) => {
+  const database = await connect(t);
+  const table = await createTable(database, 'items', items);
+  await tamber.tableDelete.call(table, 'id = 1');
+  await tamber.tableAddColumns.call(table, [
+    { name: 'cents', valueSql: 'price * 100' },
+    { name: 'note', valueSql: 'CAST(NULL AS STRING)' },
+  ]);
+  await addRows(table, [{ id: 9, name: 'rivet', price: 1 }]);
+  await tamber.tableAlterColumns.call(table, [{ path: 'cents', rename: 'pennies' }]);
+  assert.deepEqual(await search(table, { _select: ['id', 'pennies', 'note'] }), [
+    { id: 2, pennies: null, note: null },
+    { id: 3, pennies: 200, note: null },
+    { id: 9, pennies: null, note: null },
+  ]);
+  await tamber.tableDropColumns.call(table, ['pennies', 'note']);
+  const schema = arrow.tableFromIPC(await tamber.tableSchema.call(table, true)).schema;
+  assert.deepEqual(schema.fields.map((field) => field.name), ['id', 'name', 'price']);
+});
+
+test('tables are listed, opened and dropped', async (t) => {
+  const database = await connect(t);
+  await createTable(database, 'b', items);
+  await createTable(database, 'a-1.x', items);
+  assert.deepEqual(await tamber.databaseTableNames.call(database), ['a-1.x', 'b']);
+  const opened = await tamber.databaseOpenTable.call(database, 'b');
+  assert.equal(await tamber.tableCountRows.call(opened), 3);
+  assert.equal(await tamber.databaseDropTable.call(database, 'b'), null);
+  assert.deepEqual(await tamber.databaseTableNames.call(database), ['a-1.x']);
+  // A name cannot lead out of the database.
+  await assert.rejects(tamber.databaseDropTable.call(database, '../a-1.x'), /was not found/);
+  // The new table knows nothing of the old one's rows or columns.
+  const again = await createTable(database, 'b', [{ other: 'x' }]);
+  assert.deepEqual(await search(again), [{ other: 'x' }]);
+});
+
+test('tables in memory live as long as their connection', async () => {
+  const database = await tamber.databaseNew('memory:///', []);
+  await createTable(database, 't', items);
+  const table = await tamber.databaseOpenTable.call(database, 't');
+  await addRows(table, items);
+  assert.equal((await search(table)).length, 6);
+});
+
+test('another connection sees new versions when it is asked to look', async (t) => {
+  const { temporaryDirectory } = require('./support');
+  const directory = temporaryDirectory(t);
+  const writer = await tamber.databaseNew(directory, []);
+  const table = await createTable(writer, 't', items);
+  const blind = await tamber.databaseOpenTable.call(writer, 't');
+  const looking = await tamber.databaseOpenTable.call(await tamber.databaseNew(directory, [], 0), 't');
+  await addRows(table, items);
+  assert.equal(await tamber.tableCountRows.call(blind), 3);
+  assert.equal(await tamber.tableCountRows.call(looking), 6);
+});
+
+test('every type that both sides know survives', async (t) => {
+  const list = (type) => new arrow.List(new arrow.Field('item', type, true));
+  const vector = new arrow.FixedSizeList(2, new arrow.Field('item', new arrow.Float32(), true));
+  const struct = new arrow.Struct([new arrow.Field('a', new arrow.Int32(), true), new arrow.Field('b', new arrow.Utf8(), true)]);
+  const columns = {
+    bool: arrow.vectorFromArray([true, null, false], new arrow.Bool()),
+    small: arrow.vectorFromArray([-1, null, 127], new arrow.Int8()),
+    large: arrow.vectorFromArray([2n ** 60n, null, -1n], new arrow.Int64()),
+    unsigned: arrow.vectorFromArray([1, 2 ** 32 - 1, null], new arrow.Uint32()),
+    float: arrow.vectorFromArray([1.5, null, -0.25], new arrow.Float32()),
+    text: arrow.vectorFromArray(['é', '', null], new arrow.Utf8()),
+    bytes: arrow.vectorFromArray([Uint8Array.of(0, 255), null, Uint8Array.of()], new arrow.Binary()),
+    day: arrow.vectorFromArray([new Date('2024-02-29'), null, new Date('1969-12-31')], new arrow.DateDay()),
+    moment: arrow.vectorFromArray([new Date(1), null, new Date(-1)], new arrow.TimestampMillisecond()),
+    numbers: arrow.vectorFromArray([[1, null], null, []], list(new arrow.Int32())),
+    vector: arrow.vectorFromArray([[1, 2], [3, 4], null], vector),
+    words: arrow.vectorFromArray(['x', null, 'x'], new arrow.Dictionary(new arrow.Utf8(), new arrow.Int16())),
+    struct: arrow.vectorFromArray([{ a: 1, b: 'x' }, { a: null, b: null }, { a: 3, b: null }], struct),
+  };
+  const rows = new arrow.Table(columns);
+  const database = await connect(t);
+  const table = await createTable(database, 'types', rows);
+  await addRows(table, rows);
+  const result = arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, true));
+  const expected = plain(rows.toArray());
+  assert.deepEqual(plain(result.toArray()), [...expected, ...expected]);
+  for (const field of rows.schema.fields) {
+    const same = result.schema.fields.find((other) => other.name === field.name);
+    assert.equal(`${same.type}`, `${field.type}`);
+  }
+});
+
+test('an empty table takes rows and gives none', async (t) => {
+  const database = await connect(t);
+  const empty = new arrow.Table(new arrow.Schema([new arrow.Field('n', new arrow.Int32(), true)]));
+  const table = await createTable(database, 'empty', empty);
+  assert.deepEqual(await search(table), []);
+  assert.equal(await tamber.tableCountRows.call(table, 'n > 0'), 0);
+  await tamber.tableDelete.call(table, 'true');
+  await addRows(table, new arrow.Table({ n: arrow.vectorFromArray([7], new arrow.Int32()) }));
+  assert.deepEqual(await search(table), [{ n: 7 }]);
+});
+
+test('failures say what is wrong', async (t) => {
+  const database = await connect(t);
+  const table = await createTable(database, 't', items);
+  const cases = [
+    [() => tamber.databaseOpenTable.call(database, 'x'), /^Table 'x' was not found$/],
+    [() => createTable(database, 't', items), /^Table 't' already exists$/],
+    [() => createTable(database, 'a b', items), /^Invalid table name \("a b"\): Table names can only contain/],
+    [() => createTable(database, '', items), /^Invalid table name \(""\): Table names cannot be empty strings$/],
+    [() => addRows(table, [{ id: 'text' }]), /Append with different schema: /],
+    [() => search(table, { _filter: 'id =' }), /^tamber error: /],
+    [() => search(table, { _select: ['nope'] }), /nope/],
+    [() => tamber.tableDelete.call(table, 'id = 1 adn owner = 2'), /^tamber error: /],
+    [() => tamber.tableUpdate.call(table, null, {}), /^Invalid input, at least one column must be specified/],
+    [() => tamber.tableUpdate.call(table, null, { nope: '1' }), /Column 'nope' does not exist in dataset schema: /],
+    [() => tamber.tableAddColumns.call(table, [{ name: 'id', valueSql: '1' }]), /Column id already exists in the dataset/],
+    [() => tamber.tableDropColumns.call(table, ['id', 'name', 'price']), /Cannot drop all columns from a dataset/],
+    [() => tamber.databaseNew('db://x', []), /^Runtime error: .*remote/],
+    [() => tamber.databaseNew('odd://x', []), /No object store provider found for scheme: 'odd'/],
+    [() => tamber.databaseNew('/tmp', [['new_table_data_storage_version', '7']]), /Unknown Tamber storage version: 7/],
+  ];
+  for (const [attempt, message] of cases)
+    await assert.rejects(attempt(), (error) => error instanceof Error && message.test(error.message) && !error.code, `${attempt}`);
+  assert.equal(await tamber.tableCountRows.call(table), 3);
+});
