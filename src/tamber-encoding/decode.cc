@@ -13,15 +13,16 @@ using encodings::ArrayEncoding;
 
 constexpr int kMostDepth = 32;
 
-std::unexpected<Error> damaged(std::string what) { return fail(kIo, "a page is damaged: " + std::move(what)); }
-
-std::vector<RowRange> scaled(std::span<const RowRange> rows, uint64_t by) {
-  std::vector<RowRange> result(rows.begin(), rows.end());
-  for (RowRange& range : result) range = {range.begin * by, range.end * by};
-  return result;
+std::unexpected<Error> damaged(std::string what) {
+  return fail(kCorruptFile, "", "a page is damaged: " + std::move(what));
 }
 
-Result<Buffer> unpack_zstd(const Buffer& packed) {
+std::unexpected<Error> too_many_bytes() {
+  return fail(kArrowError, "A single batch had more than i32::MAX values and so a large container type is required");
+}
+
+// Gives at most so many bytes: a damaged frame may promise any number of them.
+Result<Buffer> unpack_zstd(const Buffer& packed, uint64_t most) {
   // Frames may follow each other, and need not say how much they hold.
   std::unique_ptr<ZSTD_DStream, decltype(&ZSTD_freeDStream)> stream(ZSTD_createDStream(), ZSTD_freeDStream);
   if (!stream) return fail(kOutOfMemory, "zstd");
@@ -36,15 +37,28 @@ Result<Buffer> unpack_zstd(const Buffer& packed) {
     if (ZSTD_isError(state)) return damaged(fmt::format("zstd: {}", ZSTD_getErrorName(state)));
     out.resize(at + to.pos);
     if (to.pos == 0 && in.pos == before) return damaged("zstd: incomplete frame");
+    if (out.size() > most) return damaged("zstd: more bytes than the values have");
   }
   return std::move(out).freeze();
 }
 
-// The ends of values or lists, stored with nulls raised by an adjustment, as offsets that begin at 0.
+Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
+  if (ranges.size() == 1) return bytes.slice(ranges[0].begin, ranges[0].size());
+  MutableBuffer joined;
+  for (const ByteRange& range : ranges) joined.append(bytes.data() + range.begin, range.size());
+  return std::move(joined).freeze();
+}
+
+// The address that values of a width need.
+size_t alignment_of(const DataType& type, size_t width) {
+  return type.id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
+}
+
+// Offsets that begin at 0, from ends in which nulls are raised by an adjustment.
 struct Ends {
-  Bitmap validity;
-  std::vector<int64_t> offsets;
-  std::vector<RowRange> content;  // what the values span, in the numbering of the page; without empty ranges
+  ValidityBuilder validity;
+  std::vector<int64_t> offsets = {0};
+  std::vector<RowRange> content;  // what the values span; without empty ranges
 };
 
 class PageDecoder {
@@ -70,11 +84,16 @@ class PageDecoder {
       case ArrayEncoding::kFlat: return decode_flat(encoding.flat(), type, rows);
       case ArrayEncoding::kFixedSizeList: {
         const auto& list = encoding.fixed_size_list();
-        if (type->id != TypeId::FixedSizeList || type->size <= 0 ||
-            list.dimension() != static_cast<uint32_t>(type->size))
-          return damaged(fmt::format("lists of {} items for a column of type {}", list.dimension(), type->display()));
-        auto items = TRY(decode(list.items(), type->item()->type, scaled(rows, list.dimension()), depth + 1));
-        return items ? make_fixed_list(type, count, std::move(items)) : nullptr;
+        uint64_t size = list.dimension();
+        if (type->id != TypeId::FixedSizeList || type->size <= 0 || size != static_cast<uint32_t>(type->size))
+          return damaged(fmt::format("lists of {} items for a column of type {}", size, type->display()));
+        std::vector<RowRange> items(rows.begin(), rows.end());
+        for (RowRange& range : items) {
+          if (range.end > UINT64_MAX / size) return damaged("it has too many rows");
+          range = {range.begin * size, range.end * size};
+        }
+        auto values = TRY(decode(list.items(), type->item()->type, items, depth + 1));
+        return values ? make_fixed_list(type, count, std::move(values)) : nullptr;
       }
       case ArrayEncoding::kBinary: return decode_bytes(encoding.binary(), type, rows, depth);
       case ArrayEncoding::kDictionary: return decode_dictionary(encoding.dictionary(), type, rows, depth);
@@ -83,33 +102,30 @@ class PageDecoder {
     }
   }
 
-  // Nothing when bytes are missing.
-  Result<std::optional<Ends>> decode_ends(const ArrayEncoding& encoding, uint64_t adjustment,
-                                          std::span<const RowRange> rows, int depth = 0) {
+  // Appends values or lists whose content begins at `first`. False when bytes are missing.
+  Result<bool> append_ends(const ArrayEncoding& encoding, uint64_t adjustment, std::span<const RowRange> rows,
+                           uint64_t first, Ends& result, int depth = 0) {
+    if (adjustment == 0 || adjustment > INT64_MAX) return damaged("its offsets have no adjustment for nulls");
     // The end before a range is where its first value begins.
     std::vector<RowRange> wanted(rows.begin(), rows.end());
     for (RowRange& range : wanted) range.begin -= range.begin > 0;
     auto stored = TRY(decode(encoding, uint64(), wanted, depth + 1));
-    if (!stored) return std::nullopt;
+    if (!stored) return false;
     if (stored->null_count() > 0) return damaged("offsets are null");
     auto ends = stored->as<uint64_t>();
-    Ends result;
-    result.offsets.reserve(count_rows(rows) + 1);
-    result.offsets.push_back(0);
-    ValidityBuilder validity;
-    size_t at = 0;
-    for (const RowRange& range : rows) {
+    uint64_t previous = 0;
+    for (size_t at = 0; const RowRange& range : rows) {
       uint64_t begin = 0;
       if (range.begin > 0) {
         begin = ends[at++];
         if (begin >= adjustment) begin -= adjustment;
       }
       // Ends are below the adjustment and nulls at or above it, so one pass without branches finds both.
-      int64_t shift = result.offsets.back() - static_cast<int64_t>(begin);
-      uint64_t previous = begin;
-      size_t count = range.size(), first = result.offsets.size();
-      result.offsets.resize(first + count);
-      bool any_null = false, ascending = true;
+      bool any_null = false, ascending = begin >= previous;
+      previous = begin;
+      size_t count = range.size(), old = result.offsets.size();
+      uint64_t shift = static_cast<uint64_t>(result.offsets.back()) - begin;
+      result.offsets.resize(old + count);
       for (size_t i = 0; i < count; ++i) {
         uint64_t end = ends[at + i];
         bool null = end >= adjustment;
@@ -117,18 +133,22 @@ class PageDecoder {
         any_null |= null;
         ascending &= end >= previous;
         previous = end;
-        result.offsets[first + i] = static_cast<int64_t>(end) + shift;
+        result.offsets[old + i] = static_cast<int64_t>(end + shift);
       }
-      if (!ascending || previous >= std::max<uint64_t>(adjustment, 1)) return damaged("offsets do not ascend");
+      if (!ascending || previous >= adjustment) return damaged("offsets do not ascend");
       if (any_null)
-        for (size_t i = 0; i < count; ++i) validity.append(ends[at + i] < adjustment);
+        for (size_t i = 0; i < count; ++i) result.validity.append(ends[at + i] < adjustment);
       else
-        validity.append(count, true);
+        result.validity.append(count, true);
       at += count;
-      if (previous > begin) result.content.push_back({begin, previous});
+      if (previous == begin) continue;
+      auto& content = result.content;
+      if (!content.empty() && content.back().end == first + begin)
+        content.back().end = first + previous;
+      else
+        content.push_back({first + begin, first + previous});
     }
-    result.validity = std::move(validity).finish();
-    return result;
+    return true;
   }
 
  private:
@@ -139,56 +159,53 @@ class PageDecoder {
   }
 
   Result<ArrayPtr> decode_flat(const encodings::Flat& flat, const TypePtr& type, std::span<const RowRange> rows) {
-    auto width = type->id == TypeId::Boolean ? std::nullopt : byte_width(*type);
     Layout layout = layout_of(*type);
-    uint64_t bits = type->id == TypeId::Boolean ? 1 : width.value_or(0) * 8;
+    size_t width = layout == Layout::Fixed ? byte_width(*type).value_or(0) : 0;
+    uint64_t bits = layout == Layout::Bits ? 1 : width * 8;
     if ((layout != Layout::Bits && layout != Layout::Fixed) || flat.bits_per_value() != bits)
       return damaged(fmt::format("values of {} bits for a column of type {}", flat.bits_per_value(), type->display()));
     uint64_t count = count_rows(rows);
     if (count == 0) return make_nulls(type, 0);
     if (bits == 0) return make_fixed(type, count, Buffer());
+    if (rows.back().end > UINT64_MAX / bits - 1) return damaged("it has too many rows");
     std::vector<ByteRange> ranges;
     for (const RowRange& range : rows) ranges.push_back({range.begin * bits / 8, (range.end * bits + 7) / 8});
-    auto pieces = TRY(read(flat, ranges));
+    if (bits > 1) {
+      auto values = TRY(read(flat, std::move(ranges), UINT64_MAX));
+      if (!values) return nullptr;
+      return make_fixed(type, count, values->aligned_to(alignment_of(*type, width)));
+    }
+    auto pieces = bytes_.get(TRY(in_file(flat, std::move(ranges))));
     if (!pieces) return nullptr;
-    if (bits == 1) {
-      if (rows.size() == 1) return make_boolean(Bitmap(pieces->front(), rows[0].begin % 8, count));
-      BitmapBuilder joined(count);
-      for (size_t i = 0; i < rows.size(); ++i) joined.append(Bitmap((*pieces)[i], rows[i].begin % 8, rows[i].size()));
-      return make_boolean(std::move(joined).finish());
-    }
-    Buffer values = std::move(pieces->front());
-    if (pieces->size() > 1) {
-      MutableBuffer joined;
-      joined.reserve(count * *width);
-      joined.append(values.data(), values.size());
-      for (size_t i = 1; i < pieces->size(); ++i) joined.append((*pieces)[i].data(), (*pieces)[i].size());
-      values = std::move(joined).freeze();
-    }
-    size_t alignment = type->id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(*width & -*width, 16);
-    return make_fixed(type, count, values.aligned_to(alignment));
+    if (rows.size() == 1) return make_boolean(Bitmap(pieces->front(), rows[0].begin % 8, count));
+    BitmapBuilder joined(count);
+    for (size_t i = 0; i < rows.size(); ++i) joined.append(Bitmap((*pieces)[i], rows[i].begin % 8, rows[i].size()));
+    return make_boolean(std::move(joined).finish());
   }
 
-  // Ranges of a buffer, which may be compressed.
-  Result<std::optional<std::vector<Buffer>>> read(const encodings::Flat& flat, std::vector<ByteRange> ranges) {
+  Result<std::vector<ByteRange>> in_file(const encodings::Flat& flat, std::vector<ByteRange> ranges) {
     ByteRange buffer = TRY(find_buffer(flat.buffer()));
-    uint64_t size = buffer.end - buffer.begin;
-    bool packed = flat.has_compression() && flat.compression().scheme() != "none";
-    if (packed && flat.compression().scheme() != "zstd")
-      return fail(kNotSupported, fmt::format("compression scheme \"{}\"", flat.compression().scheme()));
-    std::vector<Buffer> pieces;
-    if (packed) {
+    if (ranges.back().end > buffer.size()) return damaged("a buffer is too short");
+    for (ByteRange& range : ranges) range = {buffer.begin + range.begin, buffer.begin + range.end};
+    return ranges;
+  }
+
+  // Ascending ranges of a buffer one after the other. It may be compressed, and then holds at most so many bytes.
+  Result<std::optional<Buffer>> read(const encodings::Flat& flat, std::vector<ByteRange> ranges, uint64_t most) {
+    if (!flat.has_compression() || flat.compression().scheme() == "none")
+      return bytes_.get_joined(TRY(in_file(flat, std::move(ranges))));
+    if (flat.compression().scheme() != "zstd")
+      return fail(kInvalidInput, "Unknown compression scheme: " + flat.compression().scheme());
+    auto slot = bytes_.shared().unpacked.slot(page_.column, &flat);
+    auto all = slot->peek();
+    if (!all) {
+      auto buffer = TRY(find_buffer(flat.buffer()));
       auto stored = bytes_.get({&buffer, 1});
       if (!stored) return std::nullopt;
-      Buffer all = TRY(bytes_.unpacked().get(buffer.begin, [&] { return unpack_zstd(stored->front()); }));
-      size = all.size();
-      if (ranges.back().end > size) return damaged("a buffer is too short");
-      for (const ByteRange& range : ranges) pieces.push_back(all.slice(range.begin, range.end - range.begin));
-      return pieces;
+      all = TRY(slot->get([&] { return unpack_zstd(stored->front(), most); }));
     }
-    if (ranges.back().end > size) return damaged("a buffer is too short");
-    for (ByteRange& range : ranges) range = {buffer.begin + range.begin, buffer.begin + range.end};
-    return bytes_.get(ranges);
+    if (ranges.back().end > all->size()) return damaged("a buffer is too short");
+    return cut(*all, ranges);
   }
 
   Result<ArrayPtr> decode_bytes(const encodings::Binary& binary, const TypePtr& type, std::span<const RowRange> rows,
@@ -197,70 +214,73 @@ class PageDecoder {
     if (layout != Layout::Bytes32 && layout != Layout::Bytes64)
       return damaged("text for a column of type " + type->display());
     uint64_t count = count_rows(rows);
-    auto ends = TRY(decode_ends(binary.indices(), binary.null_adjustment(), rows, depth));
-    if (!ends) return nullptr;
+    if (count == 0) return make_nulls(type, 0);
+    Ends ends;
+    if (!TRY(append_ends(binary.indices(), binary.null_adjustment(), rows, 0, ends, depth))) return nullptr;
+    auto& offsets = ends.offsets;
+    if (layout == Layout::Bytes32 && offsets.back() > INT32_MAX) return too_many_bytes();
     Buffer bytes;
-    if (!ends->content.empty()) {
+    if (!ends.content.empty()) {
       if (!binary.bytes().has_flat() || binary.bytes().flat().bits_per_value() != 8)
         return damaged("text without bytes");
       std::vector<ByteRange> ranges;
-      for (const RowRange& range : ends->content) ranges.push_back({range.begin, range.end});
-      auto pieces = TRY(read(binary.bytes().flat(), std::move(ranges)));
-      if (!pieces) return nullptr;
-      if (pieces->size() == 1) {
-        bytes = std::move(pieces->front());
-      } else {
-        MutableBuffer joined;
-        joined.reserve(static_cast<size_t>(ends->offsets.back()));
-        for (const Buffer& piece : *pieces) joined.append(piece.data(), piece.size());
-        bytes = std::move(joined).freeze();
-      }
+      for (const RowRange& range : ends.content) ranges.push_back({range.begin, range.end});
+      auto read_bytes = TRY(read(binary.bytes().flat(), std::move(ranges), binary.null_adjustment()));
+      if (!read_bytes) return nullptr;
+      bytes = *std::move(read_bytes);
     }
+    Bitmap validity = std::move(ends.validity).finish();
     if (layout == Layout::Bytes64)
-      return make_bytes(type, count, Buffer::adopt(std::move(ends->offsets)), std::move(bytes),
-                        std::move(ends->validity));
-    if (ends->offsets.back() > INT32_MAX)
-      return fail(kArrowError,
-                  "A single batch had more than i32::MAX values and so a large container type is required");
-    MutableBuffer narrow(ends->offsets.size() * 4);
-    for (size_t i = 0; i < ends->offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(ends->offsets[i]);
-    return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(ends->validity));
+      return make_bytes(type, count, Buffer::adopt(std::move(offsets)), std::move(bytes), std::move(validity));
+    MutableBuffer narrow(offsets.size() * 4);
+    for (size_t i = 0; i < offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(offsets[i]);
+    return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(validity));
   }
 
   Result<ArrayPtr> decode_dictionary(const encodings::Dictionary& dictionary, const TypePtr& type,
                                      std::span<const RowRange> rows, int depth) {
-    uint32_t entries = dictionary.num_dictionary_items();
-    RowRange all{0, entries};
-    std::span<const RowRange> all_entries(&all, entries > 0);
-    if (type->id != TypeId::Dictionary) {
-      // Key 0 is null, key k is entry k - 1.
-      auto indices = TRY(decode(dictionary.indices(), uint8(), rows, depth + 1));
-      auto items = TRY(decode(dictionary.items(), type, all_entries, depth + 1));
-      if (!indices || !items) return nullptr;
-      std::vector<uint32_t> positions(indices->length);
-      BitmapBuilder valid(indices->length);
-      auto keys = indices->as<uint8_t>();
-      for (size_t i = 0; i < keys.size(); ++i) {
-        if (keys[i] > items->length) return damaged("a key lies outside of its dictionary");
-        positions[i] = keys[i] ? keys[i] - 1 : 0;
-        valid.append(keys[i] != 0);
-      }
-      if (items->length == 0) return make_nulls(type, positions.size());
-      auto values = TRY(take(*items, positions));
-      Bitmap validity = both(values->validity, std::move(valid).finish());
-      return with_validity(*values, validity.all() ? Bitmap() : std::move(validity));
-    }
-    TypePtr stored_key = TRY(key_type(dictionary.indices(), type->key));
+    bool plain = type->id != TypeId::Dictionary;
+    if (dictionary.items().nullable().has_all_nulls()) return make_nulls(type, count_rows(rows));
+    TypePtr stored_key = plain ? uint8() : TRY(key_type(dictionary.indices(), type->key));
     auto keys = TRY(decode(dictionary.indices(), stored_key, rows, depth + 1));
-    auto items = TRY(decode(dictionary.items(), type->value, all_entries, depth + 1));
+    auto items = TRY(entries(dictionary, plain ? type : type->value, depth));
     if (!keys || !items) return nullptr;
-    return dictionary_column(*keys, items, type);
+    return plain ? look_up(*keys, *items) : dictionary_column(*keys, items, type);
+  }
+
+  // All entries, for every batch of the read the same array.
+  Result<ArrayPtr> entries(const encodings::Dictionary& dictionary, const TypePtr& type, int depth) {
+    auto slot = bytes_.shared().dictionaries.slot(page_.column, &dictionary);
+    if (auto known = slot->peek()) return *known;
+    uint64_t count = dictionary.num_dictionary_items(), size = 0;
+    for (const ByteRange& buffer : page_.buffers) size += buffer.size();
+    if (count / 8 > size) return damaged(fmt::format("a dictionary of {} entries", count));
+    RowRange all{0, count};
+    auto items = TRY(decode(dictionary.items(), type, std::span(&all, count > 0), depth + 1));
+    if (items) TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
+    return items;
+  }
+
+  // Key 0 is null, key k is entry k - 1.
+  static Result<ArrayPtr> look_up(const Array& indices, const Array& items) {
+    std::vector<uint32_t> positions(indices.length);
+    ValidityBuilder valid;
+    auto keys = indices.as<uint8_t>();
+    for (size_t i = 0; i < keys.size(); ++i) {
+      bool present = keys[i] != 0 && indices.is_valid(i);
+      if (present && keys[i] > items.length) return damaged("a key lies outside of its dictionary");
+      positions[i] = present ? keys[i] - 1 : 0;
+      valid.append(present);
+    }
+    if (items.length == 0) return make_nulls(items.type, positions.size());
+    auto values = TRY(take(items, positions));
+    return with_validity(*values, both(values->validity, std::move(valid).finish()));
   }
 
   // Keys may be stored wider than the column's own: then their dictionary once outgrew these.
-  Result<TypePtr> key_type(const ArrayEncoding& encoding, const TypePtr& own) {
+  static Result<TypePtr> key_type(const ArrayEncoding& encoding, const TypePtr& own) {
     const ArrayEncoding* at = &encoding;
-    for (int depth = 0; at->has_nullable() && depth < kMostDepth; ++depth) {
+    while (at->has_nullable()) {
       if (at->nullable().has_all_nulls()) return own;
       at = at->nullable().has_no_nulls() ? &at->nullable().no_nulls().values() : &at->nullable().some_nulls().values();
     }
@@ -274,27 +294,29 @@ class PageDecoder {
   static Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, const TypePtr& type) {
     size_t rows = keys.length;
     size_t entries = items->length;
-    bool null_entries = items->null_count() > 0;
-    BitmapBuilder valid(rows);
-    std::vector<uint64_t> wide(rows);
+    bool own_keys = *keys.type == *type->key;
+    Bitmap validity = keys.validity;
     bool inside = true;
     visit_width(*byte_width(*keys.type), [&]<class T>(T) {
       auto stored = keys.as<T>();
-      for (size_t i = 0; i < rows; ++i) {
-        bool present = keys.is_valid(i);
-        inside &= !present || stored[i] < entries;
-        present = present && inside && (!null_entries || items->is_valid(stored[i]));
-        valid.append(present);
-        wide[i] = present ? stored[i] : 0;
-      }
+      for (size_t i = 0; i < rows; ++i) inside &= stored[i] < entries || keys.is_null(i);
+      if (!inside || items->null_count() == 0) return;
+      ValidityBuilder valid;
+      for (size_t i = 0; i < rows; ++i) valid.append(keys.is_valid(i) && items->is_valid(stored[i]));
+      validity = std::move(valid).finish();
     });
     if (!inside) return damaged("a key lies outside of its dictionary");
-    Bitmap validity = std::move(valid).finish();
-    if (validity.all()) validity = {};
-    if (*keys.type == *type->key && (!validity.present() || entries > 0))
+    if (own_keys && !keys.validity.present())
       return make_dictionary(type, rows, keys.values, items, std::move(validity));
-    auto narrow = cast(make_fixed(uint64(), wide), type->key);
-    if (narrow) return make_dictionary(type, rows, (*narrow)->values, items, std::move(validity));
+    if (entries == 0) return make_nulls(type, rows);
+    // Under nulls lies key 0, which is always there.
+    std::vector<uint64_t> wide(rows);
+    visit_width(*byte_width(*keys.type), [&]<class T>(T) {
+      auto stored = keys.as<T>();
+      for (size_t i = 0; i < rows; ++i) wide[i] = !validity.present() || validity[i] ? stored[i] : 0;
+    });
+    if (auto narrow = cast(make_fixed(uint64(), wide), type->key))
+      return make_dictionary(type, rows, (*narrow)->values, items, std::move(validity));
     // Too many entries for the keys; these rows may still need few enough of them.
     auto plain = make_dictionary(dictionary(uint64(), type->value), rows, Buffer::adopt(std::move(wide)), items,
                                  std::move(validity));
@@ -305,6 +327,47 @@ class PageDecoder {
   PageBytes& bytes_;
 };
 
+// The buffer in which a page has its values as an array has them: all valid, not compressed, of fixed width.
+std::optional<ByteRange> plain_buffer(const StoredPage& page, const DataType& type) {
+  const DataType* of = &type;
+  const ArrayEncoding* at = &page.description;
+  while (at->nullable().has_no_nulls()) {
+    at = &at->nullable().no_nulls().values();
+    if (!at->has_fixed_size_list()) continue;
+    if (of->id != TypeId::FixedSizeList || at->fixed_size_list().dimension() != static_cast<uint32_t>(of->size))
+      return std::nullopt;
+    of = of->item()->type.get();
+    at = &at->fixed_size_list().items();
+  }
+  const auto& flat = at->flat();
+  if (!at->has_flat() || flat.has_compression() || layout_of(*of) != Layout::Fixed ||
+      flat.bits_per_value() != byte_width(*of).value_or(0) * 8 || flat.buffer().buffer_type() != encodings::Page ||
+      flat.buffer().buffer_index() >= page.buffers.size())
+    return std::nullopt;
+  return page.buffers[flat.buffer().buffer_index()];
+}
+
+ArrayPtr plain_values(const TypePtr& type, size_t rows, Buffer values) {
+  if (type->id != TypeId::FixedSizeList)
+    return make_fixed(type, rows, values.aligned_to(alignment_of(*type, *byte_width(*type))));
+  return make_fixed_list(type, rows, plain_values(type->item()->type, rows * type->size, std::move(values)));
+}
+
+// Numbers and vectors mostly lie in plain buffers. Those of all pages are read at once, each to its place.
+Result<std::optional<std::vector<ByteRange>>> plain_ranges(std::span<const PageRows> pages, const DataType& type) {
+  size_t width = byte_width(type).value_or(0);
+  if (width == 0 || type.id == TypeId::Dictionary) return std::nullopt;
+  std::vector<ByteRange> ranges;
+  for (const auto& [page, rows] : pages) {
+    auto buffer = plain_buffer(*page, type);
+    if (!buffer) return std::nullopt;
+    if (rows.back().end > buffer->size() / width) return damaged("a buffer is too short");
+    for (const RowRange& range : rows)
+      ranges.push_back({buffer->begin + range.begin * width, buffer->begin + range.end * width});
+  }
+  return ranges;
+}
+
 }  // namespace
 
 uint64_t count_rows(std::span<const RowRange> rows) {
@@ -313,19 +376,35 @@ uint64_t count_rows(std::span<const RowRange> rows) {
   return count;
 }
 
-Result<ArrayPtr> decode_values(const StoredPage& page, const TypePtr& type, std::span<const RowRange> rows,
-                               PageBytes& bytes) {
-  return PageDecoder(page, bytes).decode(page.description, type, rows);
+Result<ArrayPtr> decode_values(std::span<const PageRows> pages, const TypePtr& type, PageBytes& bytes) {
+  if (pages.empty()) return make_nulls(type, 0);
+  if (auto ranges = TRY(plain_ranges(pages, *type))) {
+    auto values = bytes.get_joined(*ranges);
+    if (!values) return nullptr;
+    size_t rows = values->size() / *byte_width(*type);
+    return plain_values(type, rows, *std::move(values));
+  }
+  std::vector<ArrayPtr> parts;
+  bool complete = true;
+  for (const auto& [page, rows] : pages) {
+    parts.push_back(TRY(PageDecoder(*page, bytes).decode(page->description, type, rows)));
+    complete &= parts.back() != nullptr;
+  }
+  return complete ? concat(parts) : nullptr;
 }
 
-Result<std::optional<DecodedLists>> decode_list_offsets(const StoredPage& page, std::span<const RowRange> rows,
-                                                        PageBytes& bytes) {
-  if (!page.description.has_list()) return damaged("lists are missing");
-  const auto& list = page.description.list();
-  auto ends = TRY(PageDecoder(page, bytes).decode_ends(list.offsets(), list.null_offset_adjustment(), rows));
-  if (!ends) return std::nullopt;
-  if (!ends->content.empty() && ends->content.back().end > list.num_items()) return damaged("offsets exceed the items");
-  return DecodedLists{std::move(ends->validity), std::move(ends->offsets), std::move(ends->content)};
+Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages, PageBytes& bytes) {
+  Ends ends;
+  bool complete = true;
+  for (const auto& [page, rows] : pages) {
+    if (!page->description.has_list()) return damaged("Expected a list column");
+    const auto& list = page->description.list();
+    if (list.null_offset_adjustment() - 1 != list.num_items()) return damaged("it does not tell its lists' items");
+    complete &= TRY(PageDecoder(*page, bytes)
+                        .append_ends(list.offsets(), list.null_offset_adjustment(), rows, page->first_item, ends));
+  }
+  if (!complete) return std::nullopt;
+  return DecodedLists{std::move(ends.validity).finish(), std::move(ends.offsets), std::move(ends.content)};
 }
 
 }  // namespace tamber

@@ -1,4 +1,7 @@
 // From pages to columns.
+//
+// What comes from a damaged file is an error or sound: everything is checked against the sizes of the page itself.
+// Errors of kind kCorruptFile leave their subject, the file, to the caller.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -9,29 +12,34 @@
 
 namespace tamber {
 
-// A page of a column as the file's metadata describes it. Immutable.
+// A page of a column as the file's metadata describes it. Immutable, and stays where it is while it is read.
 struct StoredPage {
+  uint32_t column = 0;
+  uint64_t first_row = 0;  // in its column
   uint64_t num_rows = 0;
+  uint64_t first_item = 0;  // of a page of lists: in the column of their items
   std::vector<ByteRange> buffers;
   encodings::ArrayEncoding description;
 };
 
-// Some rows of a page as a column of that type. Ranges ascend, lie inside the page and hold a row each.
-// Null when `bytes` must fetch first. Everything is checked against the page's own sizes: what comes from a damaged
-// file is an error or sound.
-Result<ArrayPtr> decode_values(const StoredPage& page, const TypePtr& type, std::span<const RowRange> rows,
-                               PageBytes& bytes);
+// Rows wanted of a page, counted from its first. Ranges ascend, lie inside the page and hold a row each.
+struct PageRows {
+  const StoredPage* page;
+  std::vector<RowRange> rows;
+};
 
-// Some lists of a page: their nulls, their ends counted from the first of them, and which of the page's items they
-// hold.
+// Rows of one column's pages as an array of that type. Null when `bytes` must fetch first.
+Result<ArrayPtr> decode_values(std::span<const PageRows> pages, const TypePtr& type, PageBytes& bytes);
+
+// Lists without their items: their nulls, their offsets counted from the first of them, and which rows of the items'
+// column they hold.
 struct DecodedLists {
   Bitmap validity;
   std::vector<int64_t> offsets;
-  std::vector<RowRange> items;  // ascending; empty ranges are left out
+  std::vector<RowRange> items;  // ascending, apart from each other
 };
 // Nothing when `bytes` must fetch first.
-Result<std::optional<DecodedLists>> decode_list_offsets(const StoredPage& page, std::span<const RowRange> rows,
-                                                        PageBytes& bytes);
+Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages, PageBytes& bytes);
 
 // The sum of the ranges' rows.
 uint64_t count_rows(std::span<const RowRange> rows);

@@ -148,7 +148,7 @@ class PageEncoder {
     compression.set_scheme(scheme->second);
     if (auto level = metadata.find("tamber-encoding:compression-level"); level != metadata.end()) {
       std::string_view text = level->second;
-      if (text.starts_with('+')) text.remove_prefix(1);
+      if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
       int32_t value = 0;
       auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
       if (error == std::errc() && end == text.data() + text.size()) compression.set_level(value);
@@ -167,9 +167,10 @@ class PageEncoder {
 
   // Few distinct texts become one byte a row. Key 0 is null, so there is room for 255 of them.
   Result<std::optional<ArrayEncoding>> try_dictionary(std::span<const ArrayPtr> arrays) {
-    uint64_t threshold = std::min<uint64_t>(environment_number("TAMBER_DICT_ENCODING_THRESHOLD", 100), 256);
+    uint64_t threshold = environment_number("TAMBER_DICT_ENCODING_THRESHOLD", 100);
     size_t rows = count_rows(arrays);
     if (rows < threshold) return std::nullopt;
+    uint64_t too_many = std::min<uint64_t>(threshold, 256);
     std::unordered_map<std::string_view, uint8_t> keys;
     BytesBuilder<int32_t> entries(utf8());
     std::vector<uint8_t> indices;
@@ -183,7 +184,7 @@ class PageEncoder {
         }
         auto [entry, is_new] = keys.emplace(texts[i], static_cast<uint8_t>(keys.size() + 1));
         if (is_new) {
-          if (keys.size() >= threshold) return std::nullopt;
+          if (keys.size() >= too_many) return std::nullopt;
           TRY(entries.append(texts[i]));
         }
         indices.push_back(entry->second);
@@ -226,8 +227,9 @@ class PageEncoder {
       return dictionary(make_fixed(key, column->length, std::move(zeros).freeze()), make_nulls(type.value, 1));
     }
     if (nulls > 0) {
-      auto null_key = static_cast<uint64_t>(items->length);
-      items = TRY(concat(std::vector<ArrayPtr>{items, make_nulls(type.value, 1)}));
+      uint64_t null_key = 0;
+      while (null_key < items->length && items->is_valid(null_key)) ++null_key;
+      if (null_key == items->length) items = TRY(concat(std::vector<ArrayPtr>{items, make_nulls(type.value, 1)}));
       // Keys under nulls may be anything, so they are not looked at.
       std::vector<uint64_t> with_null(column->length);
       visit_width(*byte_width(*key), [&]<class T>(T) {

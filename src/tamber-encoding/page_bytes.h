@@ -1,21 +1,41 @@
 // The bytes that decoding one batch needs.
 #pragma once
 
+#include <deque>
 #include <map>
 
+#include "platform/arrow/array.h"
+#include "platform/runtime/once.h"
 #include "tamber-io/scheduler.h"
 
 namespace tamber {
 
-// Buffers of compressed pages, unpacked once for the batches of one read. Any thread may use it.
-class UnpackedPages {
+// What is costly to make of a page and of use to more than one batch of a read: unpacked bytes and dictionaries. Of
+// each column only the last ones are kept, since reads go forwards. Any thread may use it.
+template <class T>
+class PageParts {
  public:
-  Result<Buffer> get(uint64_t offset, const std::function<Result<Buffer>()>& unpack);
+  using Slot = std::shared_ptr<Once<T>>;
+
+  // `part` tells the parts of a column apart: the address of its description, which lives as long as the read.
+  Slot slot(uint32_t column, const void* part) {
+    std::lock_guard lock(mutex_);
+    auto& slots = columns_[column];
+    for (auto& [key, slot] : slots)
+      if (key == part) return slot;
+    if (slots.size() == kMost) slots.pop_front();
+    return slots.emplace_back(part, std::make_shared<Once<T>>()).second;
+  }
 
  private:
-  static constexpr size_t kMostPages = 16;
+  static constexpr size_t kMost = 3;
   std::mutex mutex_;
-  std::map<uint64_t, Buffer> pages_;  // by their place in the file; reads go forward, so the lowest leaves first
+  std::map<uint32_t, std::deque<std::pair<const void*, Slot>>> columns_;
+};
+
+struct SharedParts {
+  PageParts<Buffer> unpacked;
+  PageParts<ArrayPtr> dictionaries;
 };
 
 // Lets decoding be written as if all bytes were there: get() gives them when the page cache has them, and otherwise
@@ -23,27 +43,25 @@ class UnpackedPages {
 // with what was missing at hand. Columns that need one read after the other, as text does, simply go round once more.
 class PageBytes {
  public:
-  PageBytes(FileScheduler file, uint64_t priority, std::shared_ptr<UnpackedPages> unpacked)
-      : file_(std::move(file)), priority_(priority), unpacked_(std::move(unpacked)) {}
+  PageBytes(FileScheduler file, uint64_t priority, SharedParts& shared)
+      : file_(std::move(file)), priority_(priority), shared_(shared) {}
 
   // One buffer for each range; nothing when some must be waited for.
   std::optional<std::vector<Buffer>> get(std::span<const ByteRange> ranges);
-  // The ranges one after the other as one buffer: without a copy when there is but one.
+  // The ranges one after the other as one buffer.
   std::optional<Buffer> get_joined(std::span<const ByteRange> ranges);
 
   bool complete() const { return missing_.empty(); }
   Result<> fetch();
 
-  UnpackedPages& unpacked() { return *unpacked_; }
+  SharedParts& shared() { return shared_; }
 
  private:
   FileScheduler file_;
   uint64_t priority_;
-  std::shared_ptr<UnpackedPages> unpacked_;
-  // What was asked for together, by its first and last byte and number of ranges: no two buffers share these.
-  using Key = std::tuple<uint64_t, uint64_t, size_t>;
-  std::map<Key, std::vector<Buffer>> fetched_;
-  std::map<Key, std::vector<ByteRange>> missing_;
+  SharedParts& shared_;
+  std::map<std::vector<ByteRange>, std::vector<Buffer>> fetched_;
+  std::vector<std::vector<ByteRange>> missing_;
 };
 
 }  // namespace tamber

@@ -42,8 +42,8 @@ const std::vector<RecordBatch>& batches() {
 }
 
 const StorePath& directory() {
-  static const auto* made = new TemporaryDirectory(TemporaryDirectory::create().value());
-  return made->path();
+  static const TemporaryDirectory made = TemporaryDirectory::create().value();  // removed at the end
+  return made.path();
 }
 
 void write_tamber(const StorePath& path) {
@@ -53,21 +53,36 @@ void write_tamber(const StorePath& path) {
   writer.finish().value();
 }
 
+// Everything that the data file will hold, one batch after the other; returns its size.
+size_t write_plain(const StorePath& path) {
+  int fd = ::open(file_name(path).c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0600);
+  size_t size = 0;
+  for (const auto& batch : batches())
+    for (const Buffer& bytes : {batch.columns[0]->children[0]->values, batch.columns[1]->values,
+                                batch.columns[2]->values, batch.columns[2]->bytes})
+      for (size_t at = 0; at < bytes.size();) {
+        ssize_t written = ::write(fd, bytes.data() + at, bytes.size() - at);
+        if (written <= 0) std::abort();
+        at += written;
+        size += written;
+      }
+  ::fsync(fd);
+  ::close(fd);
+  return size;
+}
+
 void BM_WritePlainFile(benchmark::State& state) {
   size_t size = 0;
-  for (auto _ : state) {
-    int fd = ::open(file_name(directory().child("plain")).c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0600);
-    size = 0;
-    for (const auto& batch : batches())
-      for (const Buffer& bytes : {batch.columns[0]->children[0]->values, batch.columns[1]->values,
-                                  batch.columns[2]->values, batch.columns[2]->bytes}) {
-        if (::write(fd, bytes.data(), bytes.size()) < 0) state.SkipWithError("write");
-        size += bytes.size();
-      }
-    ::fsync(fd);
-    ::close(fd);
-  }
+  for (auto _ : state) size = write_plain(directory().child("plain"));
   state.SetBytesProcessed(state.iterations() * size);
+}
+
+const ReadableFile& plain_file() {
+  static const auto* file = [] {
+    write_plain(directory().child("read-plain"));
+    return new ReadableFile(ReadableFile::open(directory().child("read-plain")).value());
+  }();
+  return *file;
 }
 
 void BM_Write(benchmark::State& state) {
@@ -76,16 +91,17 @@ void BM_Write(benchmark::State& state) {
 }
 
 void BM_ReadPlainFile(benchmark::State& state) {
-  // All cores, 1 MiB at a time into memory that is used again.
-  auto file = ReadableFile::open(directory().child("plain")).value();
+  // All cores, a block at a time into memory that is used again.
+  const auto& file = plain_file();
+  size_t size = state.range(0) << 20;
   for (auto _ : state) {
     std::atomic<uint64_t> at = 0;
     std::vector<Task<>> tasks;
     for (size_t i = 0; i < compute_width(); ++i)
       tasks.emplace_back(jobs(), [&]() -> Result<> {
-        MutableBuffer block(1 << 20);
-        for (uint64_t begin; (begin = at.fetch_add(1 << 20)) < file.size();)
-          TRY(file.read(begin, {block.data(), std::min<size_t>(1 << 20, file.size() - begin)}));
+        MutableBuffer block(size);
+        for (uint64_t begin; (begin = at.fetch_add(size)) < file.size();)
+          TRY(file.read(begin, {block.data(), std::min<size_t>(size, file.size() - begin)}));
         return {};
       });
     for (auto& task : tasks) task.wait().value();
@@ -102,7 +118,31 @@ FileReader open_rows() {
   return *reader;
 }
 
+// All cores, each taking the next batch when it has done with one: as BM_ReadPlainFile does.
 void BM_ReadAll(benchmark::State& state) {
+  auto reader = open_rows();
+  auto projection = FileProjection::whole(reader.metadata()->schema);
+  for (auto _ : state) {
+    auto read = reader.read(RowSelection(), static_cast<uint32_t>(state.range(0)), projection).value();
+    std::mutex mutex;
+    std::vector<Task<>> tasks;
+    for (size_t i = 0; i < compute_width(); ++i)
+      tasks.emplace_back(jobs(), [&]() -> Result<> {
+        while (true) {
+          std::unique_lock lock(mutex);
+          auto batch = read.next();
+          lock.unlock();
+          if (!batch) return {};
+          TRY(batch->read());
+        }
+      });
+    for (auto& task : tasks) task.wait().value();
+  }
+  state.SetItemsProcessed(state.iterations() * kRows);
+}
+
+// One consumer that gets the batches in order, as queries do.
+void BM_ReadAllInOrder(benchmark::State& state) {
   auto reader = open_rows();
   auto projection = FileProjection::whole(reader.metadata()->schema);
   for (auto _ : state) {
@@ -130,7 +170,7 @@ void BM_Take10000(benchmark::State& state) {
 }
 
 void BM_Preads10000(benchmark::State& state) {
-  auto file = ReadableFile::open(directory().child("plain")).value();
+  const auto& file = plain_file();
   std::mt19937 random(2);
   uint8_t row[kDimension * 4];
   for (auto _ : state)
@@ -139,8 +179,9 @@ void BM_Preads10000(benchmark::State& state) {
 
 BENCHMARK(BM_WritePlainFile)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(5);
 BENCHMARK(BM_Write)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(5);
-BENCHMARK(BM_ReadPlainFile)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(20);
-BENCHMARK(BM_ReadAll)->Arg(1024)->Arg(8192)->Arg(65536)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10);
+BENCHMARK(BM_ReadPlainFile)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(100);
+BENCHMARK(BM_ReadAll)->Arg(1024)->Arg(8192)->Arg(65536)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(100);
+BENCHMARK(BM_ReadAllInOrder)->Arg(8192)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(100);
 BENCHMARK(BM_Preads10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(BM_Take10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -1,3 +1,6 @@
+#include "platform/store/file.h"
+
+#include <google/protobuf/message.h>
 #include <gtest/gtest.h>
 
 #include <random>
@@ -5,6 +8,10 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "platform/base/environment.h"
+#include "platform/runtime/task.h"
+#include "tamber-core/protobuf.h"
+#include "tamber-file/file.pb.h"
+#include "tamber-file/layout.h"
 #include "tamber-file/reader.h"
 #include "tamber-file/writer.h"
 
@@ -47,7 +54,7 @@ ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, b
     case Layout::Bytes32:
     case Layout::Bytes64: {
       std::vector<std::string> words;
-      for (size_t i = 0; i < rows; ++i) words.emplace_back(random() % 9, static_cast<char>('a' + random() % 26));
+      for (size_t i = 0; i < rows; ++i) words.emplace_back(random() % 3, static_cast<char>('a' + random() % 26));
       return with_validity(*make_text(words, type), validity());
     }
     case Layout::List32:
@@ -88,6 +95,7 @@ ArrowSchemaPtr all_types() {
                  field("text", utf8()),
                  field("large", large_utf8()),
                  field("bytes", binary()),
+                 field("packed", binary(), true, {{"tamber-encoding:compression", "zstd"}}),
                  field("vector", fixed_size_list(item_field(float32()), 3)),
                  field("flags", fixed_size_list(item_field(boolean()), 2)),
                  field("nothing", null_type()),
@@ -139,19 +147,28 @@ TEST(File, EveryTypeComesBackHoweverItIsRead) {
     for (const auto& [rows, expected] : reads)
       for (uint32_t batch_size : {97u, 5000u}) {
         auto read = reader->read(rows, batch_size, projection).value();
+        // All batches at the same time, as scans read them.
+        std::vector<Task<RecordBatch>> tasks;
         uint64_t at = 0;
         while (auto batch = read.next()) {
           EXPECT_EQ(batch->num_rows, std::min<uint64_t>(batch_size, expected.num_rows - at));
-          auto got = batch->read();
+          at += batch->num_rows;
+          tasks.emplace_back(jobs(), std::move(batch->read));
+        }
+        EXPECT_EQ(at, expected.num_rows);
+        at = 0;
+        for (auto& task : tasks) {
+          auto got = task.wait();
           ASSERT_TRUE(got) << got.error().display();
           for (size_t i = 0; i < schema->fields.size(); ++i) {
+            auto part = expected.columns[i]->slice(at, got->num_rows);
             ASSERT_TRUE(check(*got->columns[i], true)) << schema->fields[i]->name;
-            ASSERT_TRUE(equal(*got->columns[i], *expected.columns[i]->slice(at, batch->num_rows)))
+            ASSERT_TRUE(equal(*got->columns[i], *part))
                 << schema->fields[i]->name << " " << rows.text().substr(0, 50) << " at " << at << "\n"
                 << to_json(*got->columns[i]).substr(0, 300) << "\n"
-                << to_json(*expected.columns[i]->slice(at, batch->num_rows)).substr(0, 300);
+                << to_json(*part).substr(0, 300);
           }
-          at += batch->num_rows;
+          at += got->num_rows;
         }
         EXPECT_EQ(at, expected.num_rows);
       }
@@ -208,6 +225,44 @@ TEST(File, TextPagesStoreNullsInTheirOffsetsAndFewValuesAsKeys) {
   EXPECT_EQ(std::vector<uint64_t>(stored.begin(), stored.end()), (std::vector<uint64_t>{2, 3, 9, 5}));
 }
 
+TEST(File, PagesAreDescribedAsTheyAlwaysWere) {
+  const std::string ends = "nullable { no_nulls { values { flat { bits_per_value: 64 buffer { } } } } }";
+  struct Case {
+    TypePtr type;
+    std::string rows;
+    std::string description;
+    size_t buffers;
+  } cases[] = {
+      {boolean(), "[true]", "nullable { no_nulls { values { flat { bits_per_value: 1 buffer { } } } } }", 1},
+      {int64(), "[null, null]", "nullable { all_nulls { } }", 0},
+      {null_type(), "[null]", "nullable { all_nulls { } }", 0},
+      {fixed_size_binary(3), R"(["abc", null])",
+       "nullable { some_nulls { validity { flat { bits_per_value: 1 buffer { } } } "
+       "values { flat { bits_per_value: 24 buffer { buffer_index: 1 } } } } }",
+       2},
+      {fixed_size_list(item_field(float32()), 2), "[[1, null], null]",
+       "nullable { some_nulls { validity { flat { bits_per_value: 1 buffer { } } } "
+       "values { fixed_size_list { dimension: 2 items { nullable { some_nulls { "
+       "validity { flat { bits_per_value: 1 buffer { buffer_index: 1 } } } "
+       "values { flat { bits_per_value: 32 buffer { buffer_index: 2 } } } } } } } } } }",
+       3},
+      {large_utf8(), R"(["a", "bc"])",
+       "binary { indices { " + ends +
+           " } bytes { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } null_adjustment: 4 }",
+       2},
+      {dictionary(int16(), int8()), "[7, 8]",
+       "dictionary { indices { nullable { no_nulls { values { flat { bits_per_value: 16 buffer { } } } } } } "
+       "items { nullable { no_nulls { values { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } } } } "
+       "num_dictionary_items: 2 }",
+       2},
+  };
+  for (const auto& [type, rows, description, buffers] : cases) {
+    auto page = encode_values({{parse_array(type, rows).value()}}, {}).value();
+    EXPECT_EQ(page.description.ShortDebugString(), description);
+    EXPECT_EQ(page.buffers.size(), buffers) << description;
+  }
+}
+
 TEST(File, MetadataAsksForCompression) {
   auto rows = schema({field("t", utf8(), true, {{"tamber-encoding:compression", "zstd"}})});
   std::vector<std::string> texts;
@@ -256,16 +311,167 @@ TEST(File, AWriterThatFailedStaysFailed) {
   EXPECT_FALSE(file.store->exists(file.path).value());
 }
 
-TEST(File, DamageGivesAnErrorOrSoundData) {
-  auto schema = all_types();
-  std::mt19937 random(5);
-  RecordBatch batch{schema, 130, {}};
-  for (const auto& field : schema->fields) batch.columns.push_back(random_column(field->type, 130, random));
+TEST(File, DictionariesAreMadeOnceForARead) {
+  auto type = dictionary(int8(), utf8());
+  auto rows = schema({field("color", type)});
+  // 127 entries and a null need one key more than the type has, so the file has wider ones.
+  std::vector<std::string> names;
+  for (int i = 0; i < 128; ++i) names.push_back("color " + std::to_string(i));
+  std::vector<int8_t> keys(300);
+  BitmapBuilder valid;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    keys[i] = static_cast<int8_t>(i % 128);
+    valid.append(i % 7 > 0);
+  }
+  auto column =
+      make_dictionary(type, keys.size(), Buffer::adopt(std::move(keys)), make_text(names), std::move(valid).finish());
+  TestFile file;
+  file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
+  auto reader = file.open().value();
+  auto read = reader.read(RowSelection(), 100, FileProjection::whole(reader.metadata()->schema)).value();
+  const Array* first = nullptr;
+  for (size_t at = 0; auto batch = read.next(); at += 100) {
+    auto got = batch->read().value().columns[0];
+    EXPECT_TRUE(check(*got, true));
+    EXPECT_TRUE(equal(*got, *column->slice(at, 100)));
+    if (!first) first = got->dictionary.get();
+    EXPECT_EQ(got->dictionary.get(), first);
+  }
+}
+
+TEST(File, RowsThatAreNeighboursAreReadTogether) {
+  auto rows = schema({field("n", int64()), field("text", utf8())});
+  std::vector<int64_t> numbers(100'000);
+  std::vector<std::string> texts;
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    numbers[i] = static_cast<int64_t>(i);
+    texts.push_back("row " + std::to_string(i));
+  }
+  RecordBatch batch{rows, numbers.size(), {make_fixed(int64(), numbers), make_text(texts)}};
+  auto directory = TemporaryDirectory::create().value();
+  TestFile file{ObjectStore::local(), directory.path().child("rows")};
+  file.write(rows, {{batch}}).value();
+  ScanScheduler scheduler(file.store);
+  auto reader = FileReader::open(scheduler.open(file.path).value()).value();
+  auto projection = FileProjection::whole(reader.metadata()->schema);
+  auto iops = [&](std::vector<uint32_t> wanted) {
+    uint64_t before = scheduler.statistics().iops;
+    auto got = reader.read_all(RowSelection::offsets(wanted), projection).value();
+    EXPECT_TRUE(equal(got, take(batch, wanted).value()));
+    return scheduler.statistics().iops - before;
+  };
+  // Numbers, ends of texts and texts: a read each, and again a read each for what lies far away.
+  EXPECT_EQ(iops({7, 8, 9, 30, 100}), 3u);
+  EXPECT_EQ(iops({7, 70'000, 8, 70'001}), 6u);
+}
+
+TEST(File, ProjectionsMustFitTheFile) {
+  auto rows = schema({field("s", struct_type({field("a", int32()), field("b", int32())})), field("c", int32())});
+  auto batch = parse_batch(rows, R"([{"s": {"a": 1, "b": 2}, "c": 3}])").value();
+  TestFile file;
+  auto written = file.write(rows, {{batch}}).value();
+  EXPECT_EQ(written.columns, (std::vector<std::pair<int32_t, uint32_t>>{{0, 0}, {1, 1}, {2, 2}, {3, 3}}));
+  auto reader = file.open().value();
+  const Schema& schema = reader.metadata()->schema;
+  struct Case {
+    std::vector<int32_t> columns;
+    std::string message;
+  } cases[] = {
+      {{0, 1, 1, 3}, "The projection specified the column index 1 more than once"},
+      {{0, 1, 2, 4}, "The projection specified the column index 4 but there are only 4 columns in the file"},
+      {{0, 1, 2, -1}, "the file has no column for the field \"c\" with id 3"},
+  };
+  for (const auto& [columns, message] : cases) {
+    auto read = reader.read(RowSelection(), 10, FileProjection::of(schema, schema.field_ids(), columns));
+    ASSERT_FALSE(read);
+    EXPECT_EQ(read.error().message(), message);
+  }
+  // Members may not be taken for each other's parents.
+  auto mixed = FileProjection::of(schema, schema.field_ids(), std::vector<int32_t>{3, 1, 2, 0});
+  EXPECT_FALSE(reader.read_all(RowSelection(), mixed));
+
+  RowSelection outside[] = {RowSelection::range(0, 2), RowSelection::range(1, 0), RowSelection::from(1),
+                            RowSelection::ranges({{0, 1}, {0, 2}}), RowSelection::offsets({0, 1})};
+  for (const auto& selection : outside) {
+    auto read = reader.read(selection, 10, FileProjection::whole(schema));
+    ASSERT_FALSE(read);
+    EXPECT_EQ(read.error().message(), "cannot read " + selection.debug_text() + " from file with 1 rows");
+  }
+  std::map<int32_t, uint64_t> sizes = {{0, 0}, {3, 5}};
+  reader.add_storage_sizes({{0, 0}, {3, 3}}, sizes);
+  EXPECT_EQ(sizes, (std::map<int32_t, uint64_t>{{0, 8}, {3, 9}}));
+}
+
+TEST(File, OtherFilesAreToldByName) {
+  auto rows = schema({field("n", int32())});
   TestFile good;
-  good.write(schema, {{batch}}, {.column_cache_bytes = 1000}).value();
+  good.write(rows, {{parse_batch(rows, R"([{"n": 1}])").value()}}).value();
   std::string bytes(good.store->read(good.path).value().text());
-  int opened = 0, refused = 0;
-  for (int round = 0; round < 3000; ++round) {
+  auto with = [&](size_t from_end, std::string_view patch) {
+    return std::string(bytes).replace(bytes.size() - from_end, patch.size(), patch);
+  };
+  struct Case {
+    std::string bytes;
+    const ErrorKind& kind;
+    std::string message;
+  } cases[] = {
+      {"short", kIo, "does not have sufficient data, len: 5, bytes: [115, 104, 111, 114, 116]"},
+      {with(8, std::string_view("\0\0\2\0", 4)), kVersionConflict,
+       "Attempt to use the tamber v2 reader to read a legacy file"},
+      {with(4, "ABCD"), kIo, "file does not appear to be a Tamber file (invalid magic: [65, 66, 67, 68])"},
+      {with(8, std::string_view("\2\0\0\0", 4)), kIo, "Unsupported version: 2.0"},
+      {with(8, std::string_view("\2\0\1\0", 4)), kNotSupported, "reading data files of version 2.1"},
+      {with(8, std::string_view("\3\0\0\0", 4)), kInvalidInput, "Unknown Tamber storage version: 3.0"},
+      {with(16, std::string_view("\0\0\0\0", 4)), kInternalError,
+       "File did not contain any global buffers, schema expected"},
+      {with(24, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"), kCorruptFile,
+       "16 bytes at 18446744073709551615 in a file of " + std::to_string(bytes.size() - 40)},
+  };
+  for (const auto& [content, kind, message] : cases) {
+    TestFile file;
+    file.store->put(file.path, Buffer::copy_of(content)).value();
+    auto reader = file.open();
+    ASSERT_FALSE(reader) << message;
+    EXPECT_EQ(reader.error().message(), message);
+    EXPECT_TRUE(reader.error().is(kind)) << reader.error().display();
+  }
+}
+
+RecordBatch some_rows(std::mt19937& random) {
+  RecordBatch batch{all_types(), 130, {}};
+  for (const auto& field : batch.schema->fields) batch.columns.push_back(random_column(field->type, 130, random));
+  return batch;
+}
+
+// Whatever can be read of a damaged file is sound. Says whether it could be opened.
+bool read_what_is_left(std::string_view bytes) {
+  TestFile file;
+  file.store->put(file.path, Buffer::copy_of(bytes)).value();
+  auto reader = file.open();
+  if (!reader) return false;
+  auto projection = FileProjection::whole(reader->metadata()->schema);
+  for (const auto& rows : {RowSelection(), RowSelection::offsets({100, 3, 3, 64})}) {
+    auto read = reader->read(rows, 50, projection);
+    // A file may claim any number of rows; somebody will notice soon.
+    for (int i = 0; read && i < 4; ++i) {
+      auto next = read->next();
+      if (!next) break;
+      auto got = next->read();
+      if (!got) break;
+      for (const auto& column : got->columns) EXPECT_TRUE(check(*column, false));
+    }
+  }
+  return true;
+}
+
+TEST(File, DamageGivesAnErrorOrSoundData) {
+  std::mt19937 random(5);
+  TestFile good;
+  auto batch = some_rows(random);
+  good.write(batch.schema, {{batch}}, {.column_cache_bytes = 1000}).value();
+  std::string bytes(good.store->read(good.path).value().text());
+  int opened = 0, rounds = 3000;
+  for (int round = 0; round < rounds; ++round) {
     std::string damaged = bytes;
     switch (random() % 8) {
       case 0: damaged.resize(random() % damaged.size()); break;
@@ -277,29 +483,130 @@ TEST(File, DamageGivesAnErrorOrSoundData) {
           damaged[at] = static_cast<char>(random() % 3 ? random() : damaged[at] + 1);
         }
     }
-    TestFile file;
-    file.store->put(file.path, Buffer::copy_of(damaged)).value();
-    auto reader = file.open();
-    if (!reader) {
-      ++refused;
-      continue;
-    }
-    ++opened;
-    auto projection = FileProjection::whole(reader->metadata()->schema);
-    for (const auto& rows : {RowSelection(), RowSelection::offsets({100, 3, 3, 64})}) {
-      auto read = reader->read(rows, 50, projection);
-      // A file may claim any number of rows; somebody will notice soon.
-      for (int i = 0; read && i < 4; ++i) {
-        auto next = read->next();
-        if (!next) break;
-        auto got = next->read();
-        if (!got) break;
-        for (const auto& column : got->columns) ASSERT_TRUE(check(*column, false));
-      }
-    }
+    opened += read_what_is_left(damaged);
   }
   EXPECT_GT(opened, 100);
-  EXPECT_GT(refused, 100);
+  EXPECT_LT(opened, rounds - 100);
+}
+
+// A data file whose columns can be described anew.
+struct Descriptions {
+  Buffer bytes;
+  Footer footer;
+  std::vector<file::ColumnMetadata> columns;
+
+  explicit Descriptions(Buffer file) : bytes(std::move(file)) {
+    std::memcpy(&footer, bytes.data() + bytes.size() - kFooterSize, kFooterSize);
+    for (uint32_t i = 0; i < footer.num_columns; ++i) {
+      uint64_t place[2];
+      std::memcpy(place, bytes.data() + footer.column_table_start + i * 16, 16);
+      columns.push_back(decode<file::ColumnMetadata>(bytes.slice(place[0], place[1]).bytes()).value());
+    }
+  }
+
+  std::string with(size_t changed, const file::ColumnMetadata& column) const {
+    std::string file(bytes.text().substr(0, footer.columns_start)), table;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      std::string text = (i == changed ? column : columns[i]).SerializeAsString();
+      uint64_t place[2] = {file.size(), text.size()};
+      table.append(reinterpret_cast<const char*>(place), 16);
+      file += text;
+    }
+    Footer moved = footer;
+    moved.column_table_start = file.size();
+    moved.buffer_table_start = file.size() + table.size();
+    file += table;
+    file += bytes.text().substr(footer.buffer_table_start, footer.num_global_buffers * 16);
+    return file.append(reinterpret_cast<const char*>(&moved), kFooterSize);
+  }
+};
+
+// Sets one number somewhere in a message to another that somebody may forget to check.
+void change_number(google::protobuf::Message& message, std::mt19937& random) {
+  using google::protobuf::FieldDescriptor;
+  std::vector<std::function<void(uint64_t)>> numbers;
+  std::vector<uint64_t> old;
+  std::function<void(google::protobuf::Message&)> collect = [&](google::protobuf::Message& part) {
+    auto* reflection = part.GetReflection();
+    for (int i = 0; i < part.GetDescriptor()->field_count(); ++i) {
+      auto* field = part.GetDescriptor()->field(i);
+      bool repeated = field->is_repeated();
+      if (field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE) {
+        if (!repeated && reflection->HasField(part, field)) collect(*reflection->MutableMessage(&part, field));
+      } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_UINT32) {
+        old.push_back(reflection->GetUInt32(part, field));
+        numbers.push_back([=, &part](uint64_t n) { reflection->SetUInt32(&part, field, static_cast<uint32_t>(n)); });
+      } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_UINT64) {
+        for (int at = 0; repeated && at < reflection->FieldSize(part, field); ++at) {
+          old.push_back(reflection->GetRepeatedUInt64(part, field, at));
+          numbers.push_back([=, &part](uint64_t n) { reflection->SetRepeatedUInt64(&part, field, at, n); });
+        }
+        if (repeated) continue;
+        old.push_back(reflection->GetUInt64(part, field));
+        numbers.push_back([=, &part](uint64_t n) { reflection->SetUInt64(&part, field, n); });
+      }
+    }
+  };
+  collect(message);
+  if (numbers.empty()) return;
+  size_t which = random() % numbers.size();
+  uint64_t extremes[] = {old[which] + 1,    old[which] - 1,    old[which] * 2,          old[which] / 2,
+                         uint64_t(1) << 31, uint64_t(1) << 61, (uint64_t(1) << 63) - 1, UINT64_MAX};
+  numbers[which](extremes[random() % std::size(extremes)]);
+}
+
+TEST(File, NumbersInDescriptionsAreNotTrusted) {
+  std::mt19937 random(6);
+  TestFile good;
+  auto batch = some_rows(random);
+  good.write(batch.schema, {{batch}}, {.column_cache_bytes = 1000}).value();
+  Descriptions descriptions(good.store->read(good.path).value());
+  int opened = 0, rounds = 3000;
+  for (int round = 0; round < rounds; ++round) {
+    size_t which = random() % descriptions.columns.size();
+    file::ColumnMetadata column = descriptions.columns[which];
+    if (column.pages_size() == 0) continue;
+    auto& page = *column.mutable_pages(static_cast<int>(random() % column.pages_size()));
+    if (random() % 4) {
+      file::TypedMessage typed;
+      typed.ParseFromString(page.encoding().direct().encoding());
+      encodings::ArrayEncoding encoding;
+      encoding.ParseFromString(typed.value());
+      change_number(encoding, random);
+      typed.set_value(encoding.SerializeAsString());
+      page.mutable_encoding()->mutable_direct()->set_encoding(typed.SerializeAsString());
+    } else {
+      change_number(page, random);
+    }
+    opened += read_what_is_left(descriptions.with(which, column));
+  }
+  EXPECT_GT(opened, rounds / 2);
+}
+
+TEST(File, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {
+  std::mt19937 random(7);
+  TestFile good;
+  auto batch = some_rows(random);
+  good.write(batch.schema, {{batch}}).value();
+  Descriptions descriptions(good.store->read(good.path).value());
+  int buffers = 0;
+  for (size_t i = 0; i < descriptions.columns.size(); ++i)
+    for (int p = 0; p < descriptions.columns[i].pages_size(); ++p)
+      for (int b = 0; b < descriptions.columns[i].pages(p).buffer_sizes_size(); ++b) {
+        file::ColumnMetadata column = descriptions.columns[i];
+        auto& page = *column.mutable_pages(p);
+        if (page.buffer_sizes(b) == 0) continue;
+        page.set_buffer_sizes(b, page.buffer_sizes(b) - 1);
+        TestFile file;
+        file.store->put(file.path, Buffer::copy_of(descriptions.with(i, column))).value();
+        auto reader = file.open().value();
+        auto read = reader.read_all(RowSelection(), FileProjection::whole(reader.metadata()->schema));
+        ASSERT_FALSE(read) << "buffer " << b << " of column " << i;
+        EXPECT_TRUE(read.error().is(kCorruptFile)) << read.error().display();
+        EXPECT_EQ(read.error().subject(), file.path.text());
+        ++buffers;
+      }
+  EXPECT_GT(buffers, 50);
 }
 
 }  // namespace

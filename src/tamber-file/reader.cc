@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <numeric>
+#include <unordered_set>
 
 #include "platform/arrow/compute.h"
 #include "platform/runtime/task.h"
@@ -14,14 +14,20 @@
 namespace tamber {
 namespace {
 
-std::unexpected<Error> damaged(const FileScheduler& file, std::string what) {
-  return fail(kCorruptFile, file.path().text(), std::move(what));
+// Which file it is, open() adds.
+std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+
+Error naming(const FileScheduler& file, const Error& error) {
+  if (!error.is(kCorruptFile) || !error.subject().empty()) return error;
+  return Error(kCorruptFile, file.path().text(), error.message(), error.where());
 }
 
 // -- Opening ---------------------------------------------------------------------------------------------------------
 
 Result<Footer> read_footer(const Buffer& tail) {
-  if (tail.size() < kFooterSize) return fail(kIo, fmt::format("does not have sufficient data, len: {}", tail.size()));
+  if (tail.size() < kFooterSize)
+    return fail(kIo, fmt::format("does not have sufficient data, len: {}, bytes: [{}]", tail.size(),
+                                 fmt::join(tail.bytes(), ", ")));
   Footer footer;
   std::memcpy(&footer, tail.data() + tail.size() - kFooterSize, kFooterSize);
   // Before the magic, which older files have in the same place.
@@ -30,6 +36,10 @@ Result<Footer> read_footer(const Buffer& tail) {
   if (std::string_view(footer.magic, 4) != kMagic)
     return fail(kIo, fmt::format("file does not appear to be a Tamber file (invalid magic: [{}])",
                                  fmt::join(std::span(reinterpret_cast<const uint8_t*>(footer.magic), 4), ", ")));
+  auto version = TRY(file_version({footer.major, footer.minor}));
+  if (version == FileVersion::V2_1) return fail(kNotSupported, "reading data files of version 2.1");
+  if (footer.major != 0 || footer.minor != 3)
+    return fail(kIo, fmt::format("Unsupported version: {}.{}", footer.major, footer.minor));
   return footer;
 }
 
@@ -38,51 +48,59 @@ struct Tail {
   uint64_t begin;
   Buffer bytes;
 
-  std::optional<Buffer> get(uint64_t position, uint64_t size) const {
-    if (position < begin || position - begin > bytes.size() || size > bytes.size() - (position - begin))
-      return std::nullopt;
-    return bytes.slice(position - begin, size);
+  Result<Buffer> get(ByteRange range) const {
+    if (range.begin < begin || range.end > begin + bytes.size() || range.begin > range.end)
+      return damaged("what describes the file does not lie at its end");
+    return bytes.slice(range.begin - begin, range.size());
   }
 };
 
-Result<std::vector<ByteRange>> read_table(const Buffer& bytes, size_t entries, uint64_t file_size) {
+// A position and a size, both from the file.
+Result<ByteRange> range_of(uint64_t position, uint64_t size, uint64_t file_size) {
+  if (position > file_size || size > file_size - position)
+    return damaged(fmt::format("{} bytes at {} in a file of {}", size, position, file_size));
+  return ByteRange{position, position + size};
+}
+
+Result<std::vector<ByteRange>> read_table(const Buffer& bytes, uint64_t file_size) {
   std::vector<ByteRange> table;
-  for (size_t i = 0; i < entries; ++i) {
+  for (size_t at = 0; at < bytes.size(); at += 16) {
     uint64_t entry[2];
-    std::memcpy(entry, bytes.data() + i * 16, 16);
-    if (entry[0] > file_size || entry[1] > file_size - entry[0])
-      return fail(kIo, fmt::format("bytes {} + {} of a file of {}", entry[0], entry[1], file_size));
-    table.push_back({entry[0], entry[0] + entry[1]});
+    std::memcpy(entry, bytes.data() + at, 16);
+    table.push_back(TRY(range_of(entry[0], entry[1], file_size)));
   }
   return table;
 }
 
+std::span<const uint8_t> bytes_of(const std::string& text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
 template <class Message>
 Result<Message> unwrap(const file::Encoding& encoding, std::string_view type) {
-  if (!encoding.has_direct()) return fail(kNotSupported, "a description that lies elsewhere in the file");
-  auto wrapped = TRY(decode<file::TypedMessage>(
-      {reinterpret_cast<const uint8_t*>(encoding.direct().encoding().data()), encoding.direct().encoding().size()}));
+  if (!encoding.has_direct()) return damaged("a description is missing, or lies elsewhere");
+  auto wrapped = TRY(decode<file::TypedMessage>(bytes_of(encoding.direct().encoding())));
   const std::string& url = wrapped.type_url();
   auto slash = url.rfind('/');
   if (slash == url.npos || url.substr(slash) != type)
-    return fail(kIo, fmt::format("expected type URL: \"{}\" (got: \"{}\")", type, url));
-  return decode<Message>({reinterpret_cast<const uint8_t*>(wrapped.value().data()), wrapped.value().size()});
+    return damaged(fmt::format("expected type URL: \"{}\" (got: \"{}\")", type, url));
+  return decode<Message>(bytes_of(wrapped.value()));
 }
 
-Result<std::vector<StoredPage>> read_pages(const file::ColumnMetadata& column, uint64_t file_size) {
+Result<std::vector<StoredPage>> read_pages(const file::ColumnMetadata& column, uint32_t index, uint64_t file_size) {
   TRY(unwrap<encodings::ColumnEncoding>(column.encoding(), kColumnEncodingType));
   std::vector<StoredPage> pages;
   pages.reserve(column.pages_size());
+  uint64_t rows = 0, items = 0;
   for (const file::Page& stored : column.pages()) {
-    StoredPage page{.num_rows = stored.length()};
-    if (stored.buffer_offsets_size() != stored.buffer_sizes_size())
-      return fail(kIo, "a page's buffers are not all told");
-    for (int i = 0; i < stored.buffer_offsets_size(); ++i) {
-      uint64_t begin = stored.buffer_offsets(i), size = stored.buffer_sizes(i);
-      if (begin > file_size || size > file_size - begin) return fail(kIo, "a page lies outside of its file");
-      page.buffers.push_back({begin, begin + size});
-    }
+    StoredPage page{.column = index, .first_row = rows, .num_rows = stored.length(), .first_item = items};
+    if (stored.buffer_offsets_size() != stored.buffer_sizes_size()) return damaged("a page's buffers are not all told");
+    for (int i = 0; i < stored.buffer_offsets_size(); ++i)
+      page.buffers.push_back(TRY(range_of(stored.buffer_offsets(i), stored.buffer_sizes(i), file_size)));
     page.description = TRY(unwrap<encodings::ArrayEncoding>(stored.encoding(), kPageEncodingType));
+    if (__builtin_add_overflow(rows, page.num_rows, &rows) ||
+        __builtin_add_overflow(items, page.description.list().num_items(), &items) || items > INT64_MAX)
+      return damaged("a column has more rows than can be counted");
     pages.push_back(std::move(page));
   }
   return pages;
@@ -93,34 +111,27 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
   uint64_t first = std::min<uint64_t>(size, std::max<uint64_t>(file.reader()->block_size(), 16 << 10));
   Tail tail{size - first, TRY(file.read(ByteRange{size - first, size}))};
   Footer footer = TRY(read_footer(tail.bytes));
-  if (footer.major != 0 || footer.minor != 3) {
-    if (footer.major == 2 && footer.minor == 1) return fail(kNotSupported, "data files of version 2.1");
-    return fail(kIo, fmt::format("Unsupported version: {}.{}", footer.major, footer.minor));
-  }
-  uint64_t column_table = uint64_t(footer.num_columns) * 16, buffer_table = uint64_t(footer.num_global_buffers) * 16;
-  if (footer.buffer_table_start > size - kFooterSize || footer.buffer_table_start < column_table ||
-      size - kFooterSize - footer.buffer_table_start < buffer_table || footer.columns_start > size ||
-      footer.num_global_buffers == 0)
-    return fail(kIo, "the footer points outside of the file");
-  // Everything from the description of the file on, in one read if the first one did not bring it.
-  auto table = tail.get(footer.buffer_table_start, buffer_table);
-  if (!table) table = TRY(file.read(ByteRange{footer.buffer_table_start, footer.buffer_table_start + buffer_table}));
+  if (footer.num_global_buffers == 0)
+    return fail(kInternalError, "File did not contain any global buffers, schema expected");
+  // The two tables lie side by side, and what they tell of before them. What the first read did not bring comes now.
+  uint64_t columns_size = uint64_t(footer.num_columns) * 16, buffers_size = uint64_t(footer.num_global_buffers) * 16;
+  if (footer.buffer_table_start < columns_size) return damaged("the footer points outside of the file");
+  ByteRange buffer_table = TRY(range_of(footer.buffer_table_start, buffers_size, size - kFooterSize));
+  ByteRange column_table{buffer_table.begin - columns_size, buffer_table.begin};
+  if (buffer_table.begin < tail.begin) tail = {buffer_table.begin, TRY(file.read(ByteRange{buffer_table.begin, size}))};
   FileMetadata metadata;
-  metadata.global_buffers = TRY(read_table(*table, footer.num_global_buffers, size));
+  metadata.global_buffers = TRY(read_table(TRY(tail.get(buffer_table)), size));
   ByteRange described = metadata.global_buffers[0];
-  uint64_t begin = std::min({described.begin, footer.columns_start, footer.buffer_table_start - column_table});
-  if (begin < tail.begin) tail = {begin, TRY(file.read(ByteRange{begin, size}))};
+  if (described.begin > footer.columns_start || footer.columns_start > column_table.begin)
+    return damaged("what describes the file is not in its order");
+  if (described.begin < tail.begin) tail = {described.begin, TRY(file.read(ByteRange{described.begin, size}))};
 
-  auto descriptor = TRY(decode<file::FileDescriptor>(tail.get(described.begin, described.size())->bytes()));
+  auto descriptor = TRY(decode<file::FileDescriptor>(TRY(tail.get(described)).bytes()));
   metadata.schema = TRY(from_message(descriptor.schema()));
   metadata.num_rows = descriptor.length();
-  auto columns =
-      TRY(read_table(*tail.get(footer.buffer_table_start - column_table, column_table), footer.num_columns, size));
-  for (const ByteRange& range : columns) {
-    auto bytes = tail.get(range.begin, range.size());
-    if (!bytes) return fail(kIo, "a column's description lies among the pages");
-    auto column = TRY(decode<file::ColumnMetadata>(bytes->bytes()));
-    metadata.columns.push_back(TRY(read_pages(column, size)));
+  for (const ByteRange& range : TRY(read_table(TRY(tail.get(column_table)), size))) {
+    auto column = TRY(decode<file::ColumnMetadata>(TRY(tail.get(range)).bytes()));
+    metadata.columns.push_back(TRY(read_pages(column, static_cast<uint32_t>(metadata.columns.size()), size)));
   }
   metadata.memory = 2 * tail.bytes.size() + memory_size(metadata.schema);
   return metadata;
@@ -139,6 +150,25 @@ std::vector<RowRange> runs_of(std::span<const uint32_t> ascending) {
   return runs;
 }
 
+// The pages that have some of the rows, which ascend.
+Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {
+  std::vector<PageRows> found;
+  if (rows.empty()) return found;
+  if (pages.empty() || rows.back().end > pages.back().first_row + pages.back().num_rows)
+    return damaged("a column has fewer rows than its file");
+  auto page = std::ranges::upper_bound(pages, rows[0].begin, {}, &StoredPage::first_row) - 1;
+  for (RowRange range : rows) {
+    while (range.begin < range.end) {
+      while (page->first_row + page->num_rows <= range.begin) ++page;
+      if (found.empty() || found.back().page != &*page) found.push_back({&*page, {}});
+      uint64_t end = std::min(range.end, page->first_row + page->num_rows);
+      found.back().rows.push_back({range.begin - page->first_row, end - page->first_row});
+      range.begin = end;
+    }
+  }
+  return found;
+}
+
 // Reads the rows of one batch, column by column. Gives null wherever bytes are missing, but goes on, so that one fetch
 // brings what all columns lack.
 class BatchDecoder {
@@ -147,95 +177,49 @@ class BatchDecoder {
       : file_(file), projection_(projection), bytes_(bytes) {}
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows) {
-    if (type->id == TypeId::Struct) {
-      std::vector<ArrayPtr> members;
-      bool complete = true;
-      for (size_t i = 0; i < field.children.size(); ++i) {
-        members.push_back(TRY(read(field.children[i], type->fields[i]->type, rows)));
-        complete &= members.back() != nullptr;
-      }
-      return complete ? make_struct(type, count_rows(rows), std::move(members)) : nullptr;
-    }
-    auto found = projection_.columns.find(field.id);
-    if (found == projection_.columns.end() || found->second >= file_.columns.size())
-      return fail(kInvalidInput,
-                  fmt::format("the file has no column for field \"{}\" with id {}", field.name, field.id));
-    const auto& pages = file_.columns[found->second];
-    if (type->id == TypeId::List || type->id == TypeId::LargeList) return read_lists(field, type, pages, rows);
-    std::vector<ArrayPtr> parts;
-    bool complete = true;
-    TRY(for_each_page(pages, rows, [&](const StoredPage& page, std::span<const RowRange> in_page) -> Result<> {
-      parts.push_back(TRY(decode_values(page, type, in_page, bytes_)));
-      complete &= parts.back() != nullptr;
-      return {};
-    }));
-    if (!complete) return nullptr;
-    return parts.empty() ? make_nulls(type, 0) : TRY(concat(parts));
+    const auto& pages = file_.columns[projection_.columns.at(field.id)];
+    if (type->id == TypeId::Struct) return read_struct(field, type, pages, rows);
+    auto found = TRY(find_pages(pages, rows));
+    if (type->id == TypeId::List || type->id == TypeId::LargeList) return read_lists(field, type, found);
+    return decode_values(found, type, bytes_);
   }
 
  private:
-  // Calls visit with each page that has some of the rows, and these counted from its first row.
-  template <class Visit>
-  Result<> for_each_page(const std::vector<StoredPage>& pages, std::span<const RowRange> rows, Visit&& visit) {
-    uint64_t begin = 0;
-    size_t at = 0;
-    std::vector<RowRange> in_page;
-    for (const StoredPage& page : pages) {
-      if (at == rows.size()) break;
-      uint64_t end = begin + page.num_rows;
-      if (end < begin) return fail(kIo, "a column has more rows than can be counted");
-      in_page.clear();
-      for (; at < rows.size() && rows[at].begin < end; ++at) {
-        uint64_t from = std::max(rows[at].begin, begin), to = std::min(rows[at].end, end);
-        if (from < to) in_page.push_back({from - begin, to - begin});
-        if (rows[at].end > end) break;  // goes on in the next page
-      }
-      if (!in_page.empty()) TRY(visit(page, in_page));
-      begin = end;
+  Result<ArrayPtr> read_struct(const Field& field, const TypePtr& type, const std::vector<StoredPage>& header,
+                               std::span<const RowRange> rows) {
+    if (header.size() != 1)
+      return fail(kInvalidInput, fmt::format("Due to schema we expected a struct column but we received a column with "
+                                             "{} pages and right now we only support struct columns with 1 page",
+                                             header.size()));
+    if (!header[0].description.has_struct_())
+      return fail(kInvalidInput, fmt::format("Expected a struct encoding because we have a struct field in the schema "
+                                             "but got the encoding {}",
+                                             header[0].description.ShortDebugString()));
+    std::vector<ArrayPtr> members;
+    bool complete = true;
+    for (size_t i = 0; i < field.children.size(); ++i) {
+      members.push_back(TRY(read(field.children[i], type->fields[i]->type, rows)));
+      complete &= members.back() != nullptr;
     }
-    if (!rows.empty() && rows.back().end > begin) return fail(kIo, "a column has fewer rows than its file");
-    return {};
+    return complete ? make_struct(type, count_rows(rows), std::move(members)) : nullptr;
   }
 
-  Result<ArrayPtr> read_lists(const Field& field, const TypePtr& type, const std::vector<StoredPage>& pages,
-                              std::span<const RowRange> rows) {
-    std::vector<int64_t> offsets = {0};
-    BitmapBuilder validity;
-    std::vector<RowRange> items;
-    bool complete = true;
-    // Each page counts its items anew.
-    std::vector<uint64_t> first_item = {0};
-    for (const StoredPage& page : pages) first_item.push_back(first_item.back() + page.description.list().num_items());
-    TRY(for_each_page(pages, rows, [&](const StoredPage& page, std::span<const RowRange> in_page) -> Result<> {
-      auto lists = TRY(decode_list_offsets(page, in_page, bytes_));
-      complete &= lists.has_value();
-      if (!complete) return {};
-      int64_t before = offsets.back();
-      for (size_t i = 1; i < lists->offsets.size(); ++i) offsets.push_back(before + lists->offsets[i]);
-      lists->validity.present() ? validity.append(lists->validity) : validity.append(lists->offsets.size() - 1, true);
-      uint64_t first = first_item[&page - pages.data()];
-      for (const RowRange& range : lists->items) {
-        RowRange moved{first + range.begin, first + range.end};
-        if (!items.empty() && items.back().end == moved.begin)
-          items.back().end = moved.end;
-        else
-          items.push_back(moved);
-      }
-      return {};
-    }));
-    if (!complete) return nullptr;
-    auto values = TRY(read(field.children[0], type->item()->type, items));
-    if (!values) return nullptr;
+  Result<ArrayPtr> read_lists(const Field& field, const TypePtr& type, std::span<const PageRows> pages) {
+    auto lists = TRY(decode_lists(pages, bytes_));
+    if (!lists) return nullptr;
+    auto& offsets = lists->offsets;
     size_t count = offsets.size() - 1;
-    Bitmap valid = std::move(validity).finish();
-    if (valid.all()) valid = {};
-    if (type->id == TypeId::LargeList)
-      return make_list(type, count, Buffer::adopt(std::move(offsets)), std::move(values), std::move(valid));
-    if (offsets.back() > INT32_MAX)
-      return fail(kArrowError,
-                  "A single batch had more than i32::MAX values and so a large container type is required");
-    return make_list(type, count, Buffer::adopt(std::vector<int32_t>(offsets.begin(), offsets.end())),
-                     std::move(values), std::move(valid));
+    bool narrow = type->id == TypeId::List;
+    if (narrow && offsets.back() > INT32_MAX)
+      return fail(kNotSupported,
+                  fmt::format("loading a batch of {} lists would require creating an array with over i32::MAX items "
+                              "and we don't yet support returning smaller than requested batches",
+                              count));
+    auto items = TRY(read(field.children[0], type->item()->type, lists->items));
+    if (!items) return nullptr;
+    Buffer stored = narrow ? Buffer::adopt(std::vector<int32_t>(offsets.begin(), offsets.end()))
+                           : Buffer::adopt(std::move(offsets));
+    return make_list(type, count, std::move(stored), std::move(items), std::move(lists->validity));
   }
 
   const FileMetadata& file_;
@@ -243,11 +227,32 @@ class BatchDecoder {
   PageBytes& bytes_;
 };
 
+// Every field read has a column of its own, which the file has.
+Result<> check_projection(const FileProjection& projection, size_t num_columns) {
+  if (projection.schema->fields.empty())
+    return fail(kInvalidInput, "Attempt to read zero columns from the file, at least one column must be specified");
+  std::unordered_set<uint32_t> seen;
+  for (const Field* field : projection.schema->all_fields()) {
+    auto found = projection.columns.find(field->id);
+    if (found == projection.columns.end())
+      return fail(kInvalidInput,
+                  fmt::format("the file has no column for the field \"{}\" with id {}", field->name, field->id));
+    uint32_t column = found->second;
+    if (!seen.insert(column).second)
+      return fail(kInvalidInput, fmt::format("The projection specified the column index {} more than once", column));
+    if (column >= num_columns)
+      return fail(kInvalidInput,
+                  fmt::format("The projection specified the column index {} but there are only {} columns in the file",
+                              column, num_columns));
+  }
+  return {};
+}
+
 }  // namespace
 
 FileProjection FileProjection::whole(Schema schema) {
   FileProjection projection;
-  for (const Field* field : schema.all_fields()) projection.columns.emplace(field->id, projection.columns.size());
+  for (uint32_t column = 0; const Field* field : schema.all_fields()) projection.columns.emplace(field->id, column++);
   projection.arrow = schema.to_arrow();
   projection.schema = std::make_shared<const Schema>(std::move(schema));
   return projection;
@@ -268,15 +273,16 @@ struct FileRead::Plan {
   FileMetadataPtr metadata;
   FileProjection projection;
   uint64_t priority;
-  std::vector<RowRange> ranges;   // ascending or not, as asked for
-  std::vector<uint32_t> offsets;  // instead, when rows come one by one in no order
-  std::shared_ptr<UnpackedPages> unpacked = std::make_shared<UnpackedPages>();
+  std::vector<RowRange> ranges = {};   // ascending
+  std::vector<uint32_t> offsets = {};  // instead, when rows come one by one or in no order
+  std::unique_ptr<SharedParts> shared = std::make_unique<SharedParts>();
 
-  Result<RecordBatch> decode(std::span<const RowRange> rows) const {
-    PageBytes bytes(file, priority, unpacked);
+  // `at` is where the rows come in the read: earlier ones are fetched first.
+  Result<RecordBatch> decode(std::span<const RowRange> rows, uint64_t at) const {
+    PageBytes bytes(file, priority + at, *shared);
     while (true) {
       std::optional<RecordBatch> batch;
-      TRY(on_compute([&]() -> Result<> {
+      auto decoded = on_compute([&]() -> Result<> {
         RecordBatch result{projection.arrow, count_rows(rows), {}};
         BatchDecoder decoder(*metadata, projection, bytes);
         for (size_t i = 0; i < projection.schema->fields.size(); ++i)
@@ -284,19 +290,20 @@ struct FileRead::Plan {
               TRY(decoder.read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows)));
         if (bytes.complete()) batch = std::move(result);
         return {};
-      }));
+      });
+      if (!decoded) return std::unexpected(naming(file, decoded.error()));
       if (batch) return *std::move(batch);
       TRY(bytes.fetch());
     }
   }
 
   // Each row is read once, whatever the order and however often it is wanted.
-  Result<RecordBatch> decode(std::span<const uint32_t> rows) const {
+  Result<RecordBatch> decode(std::span<const uint32_t> rows, uint64_t at) const {
     std::vector<uint32_t> sorted(rows.begin(), rows.end());
     bool ascending = std::ranges::is_sorted(sorted, std::less_equal<>());
     if (!ascending) std::ranges::sort(sorted);
     sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
-    auto batch = TRY(decode(runs_of(sorted)));
+    auto batch = TRY(decode(runs_of(sorted), at));
     if (ascending && sorted.size() == rows.size()) return batch;
     std::vector<uint32_t> places;
     for (uint32_t row : rows)
@@ -311,8 +318,9 @@ std::optional<FileBatch> FileRead::next() {
   uint64_t begin = at_;
   at_ += rows;
   if (!plan_->offsets.empty())
-    return FileBatch{
-        rows, [plan = plan_, begin, rows] { return plan->decode(std::span(plan->offsets).subspan(begin, rows)); }};
+    return FileBatch{rows, [plan = plan_, begin, rows] {
+                       return plan->decode(std::span(plan->offsets).subspan(begin, rows), begin);
+                     }};
   std::vector<RowRange> ranges;
   for (uint64_t left = rows; left > 0;) {
     const RowRange& range = plan_->ranges[range_];
@@ -325,18 +333,14 @@ std::optional<FileBatch> FileRead::next() {
       in_range_ = 0;
     }
   }
-  return FileBatch{
-      rows, [plan = plan_, ranges = std::move(ranges)] { return plan->decode(std::span<const RowRange>(ranges)); }};
+  return FileBatch{rows, [plan = plan_, begin, ranges = std::move(ranges)] {
+                     return plan->decode(std::span<const RowRange>(ranges), begin);
+                   }};
 }
 
 Result<FileReader> FileReader::open(const FileScheduler& file) {
   auto metadata = read_metadata(file);
-  if (!metadata) {
-    // A damaged file is one whoever it is told by; only missing files and refused versions are something else.
-    const Error& error = metadata.error();
-    if (error.is(kIo) && error.kind().domain == ErrorDomain::Library) return damaged(file, error.message());
-    return std::unexpected(error);
-  }
+  if (!metadata) return std::unexpected(naming(file, metadata.error()));
   return FileReader(file, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 
@@ -346,9 +350,8 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
   auto outside = [&] {
     return fail(kInvalidInput, fmt::format("cannot read {} from file with {} rows", rows.debug_text(), total));
   };
-  if (projection.schema->fields.empty())
-    return fail(kInvalidInput, "Attempt to read zero columns from the file, at least one column must be specified");
-  auto plan = std::make_shared<FileRead::Plan>(FileRead::Plan{file_, metadata_, projection, priority, {}, {}});
+  TRY(check_projection(projection, metadata_->columns.size()));
+  auto plan = std::make_shared<FileRead::Plan>(FileRead::Plan{file_, metadata_, projection, priority});
   FileRead read;
   if (const auto* range = rows.get_if<RowSelection::Range>()) {
     uint64_t begin = range->begin.value_or(0), end = range->end.value_or(total);
@@ -391,6 +394,20 @@ Result<Buffer> FileReader::global_buffer(uint32_t index) const {
                 fmt::format("request for global buffer at index {} but there were only {} global buffers in the file",
                             index, metadata_->global_buffers.size()));
   return file_.read(metadata_->global_buffers[index]);
+}
+
+void FileReader::add_storage_sizes(const std::map<int32_t, uint32_t>& columns,
+                                   std::map<int32_t, uint64_t>& sizes) const {
+  std::map<uint32_t, int32_t> field_of;
+  for (auto [field, column] : columns) field_of[column] = field;
+  int32_t field = 0;
+  for (uint32_t column = 0; column < metadata_->columns.size(); ++column) {
+    if (auto own = field_of.find(column); own != field_of.end()) field = own->second;
+    auto size = sizes.find(field);
+    if (size == sizes.end()) continue;
+    for (const StoredPage& page : metadata_->columns[column])
+      for (const ByteRange& buffer : page.buffers) size->second += buffer.size();
+  }
 }
 
 }  // namespace tamber

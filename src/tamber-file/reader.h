@@ -67,13 +67,18 @@ class FileReader {
   const FileMetadataPtr& metadata() const { return metadata_; }
   uint64_t num_rows() const { return metadata_->num_rows; }
 
-  // Rows come in the order of the selection, whatever it is. Smaller priorities are read first.
+  // Rows come in the order of the selection, whatever it is. Smaller priorities are read first; within a read they
+  // rise by one a row.
   Result<FileRead> read(const RowSelection& rows, uint32_t batch_size, const FileProjection& projection,
                         uint64_t priority = 0) const;
   // The same rows as one batch.
   Result<RecordBatch> read_all(const RowSelection& rows, const FileProjection& projection, uint64_t priority = 0) const;
 
   Result<Buffer> global_buffer(uint32_t index) const;
+
+  // Adds the bytes that pages take in the file to the fields that `sizes` has already. `columns` tells the column of
+  // each field; one without a field counts for the field before it.
+  void add_storage_sizes(const std::map<int32_t, uint32_t>& columns, std::map<int32_t, uint64_t>& sizes) const;
 
  private:
   FileScheduler file_;

@@ -76,8 +76,10 @@ struct ColumnWriter {
   uint64_t rows = 0;  // of a struct: its one page is written at the end
 };
 
-// Rows [begin, end) of a page whose offsets alone count: the items are a column of their own.
-size_t offsets_size(const Array& lists) { return (lists.length + 1) * 8 + lists.length / 8; }
+// What lists take without their items, which are a column of their own.
+size_t offsets_size(const Array& lists) {
+  return (lists.length + 1) * (lists.type->id == TypeId::List ? 4 : 8) + lists.length / 8;
+}
 
 }  // namespace
 
@@ -173,7 +175,6 @@ struct FileWriter::State {
   Result<> begin_pages(ColumnWriter& column) {
     auto arrays = std::exchange(column.held, {});
     uint64_t size = std::exchange(column.held_bytes, 0);
-    std::erase_if(arrays, [](const ArrayPtr& array) { return array->length == 0; });
     if (arrays.empty()) return {};
     size_t parts = 1;
     if (arrays.size() == 1)
@@ -239,7 +240,7 @@ struct FileWriter::State {
 
   Result<> write(const RecordBatch& batch) {
     uint32_t column = 0;
-    if (batch.num_rows > UINT32_MAX) return fail(kInvalidInput, "cannot write more than 2^32 - 1 rows at once");
+    if (batch.num_rows > UINT32_MAX) return fail(kInvalidInput, "cannot write Tamber files with more than 2^32 rows");
     for (const Field& field : schema.fields) {
       auto index = batch.schema->index_of(field.name);
       if (!index)
@@ -296,6 +297,8 @@ FileWriter::FileWriter(FileWriter&&) noexcept = default;
 FileWriter::~FileWriter() = default;
 
 Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWriterOptions options) {
+  if (options.version == FileVersion::Legacy)
+    return fail(kNotSupported, fmt::format("Unsupported version: {}", to_text(options.version)));
   if (resolve(options.version) != FileVersion::V2_0)
     return fail(kNotSupported, fmt::format("writing data files of version {}", to_text(options.version)));
   if (!options.max_page_bytes)

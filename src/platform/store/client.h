@@ -38,7 +38,7 @@ struct ByteRange {
   uint64_t begin = 0;
   uint64_t end = 0;
   uint64_t size() const { return end > begin ? end - begin : 0; }
-  bool operator==(const ByteRange&) const = default;
+  auto operator<=>(const ByteRange&) const = default;
 };
 
 struct ObjectInfo {
