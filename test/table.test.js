@@ -116,6 +116,8 @@ test('every type that both sides know survives', async (t) => {
   const result = arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, true));
   const expected = plain(rows.toArray());
   assert.deepEqual(plain(result.toArray()), [...expected, ...expected]);
+  // Wide columns are read after the filter.
+  assert.deepEqual(await search(table, { _filter: 'large < 0' }), [expected[2], expected[2]]);
   for (const field of rows.schema.fields) {
     const same = result.schema.fields.find((other) => other.name === field.name);
     assert.equal(`${same.type}`, `${field.type}`);

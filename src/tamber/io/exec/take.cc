@@ -114,7 +114,8 @@ class TakeNode final : public MapNode {
   TakeNode(Dataset dataset, PlanNodePtr input, SchemaPtr late, size_t address)
       : MapNode(std::move(input)), dataset_(std::move(dataset)), late_(std::move(late)), address_(address) {
     auto fields = input_->schema()->fields;
-    for (const auto& field : late_->to_arrow()->fields) fields.push_back(field);
+    auto added = late_->to_arrow();
+    fields.insert(fields.end(), added->fields.begin(), added->fields.end());
     schema_ = platform::schema(std::move(fields), input_->schema()->metadata);
   }
 
