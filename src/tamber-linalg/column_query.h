@@ -14,6 +14,8 @@ class ColumnQuery {
   // column's items.
   static Result<ColumnQuery> make(DistanceType type, const TypePtr& column, const Array& key);
 
+  DistanceType distance_type() const { return type_; }
+
   // One distance a row, whatever lies under nulls; `distances` has room for all. Returns which rows have a distance:
   // those that are not null and, for lists, hold a vector.
   Bitmap distances(const Array& column, float* distances) const;

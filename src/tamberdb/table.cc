@@ -1,5 +1,10 @@
 #include "tamberdb/table.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "platform/arrow/compute.h"
+#include "tamber-linalg/vector_column.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/write/update.h"
 #include "tamberdb/error.h"
@@ -9,6 +14,28 @@ namespace {
 
 // A write that met another one is run again on the newest version, this often.
 constexpr int kAttempts = 20;
+
+Result<std::string> vector_column(const Schema& schema, size_t dimension) {
+  std::vector<std::string> names;
+  for (const Field& field : schema.fields)
+    if (vector_dimension(*field.type()) == dimension) names.push_back(field.name);
+  if (names.empty())
+    return fail(kInvalidInput,
+                fmt::format("No vector column found to match with the query vector dimension: {}", dimension));
+  if (names.size() == 1) return names[0];
+  return fail(kSchema, fmt::format("More than one vector columns found, please specify which column to create "
+                                   "index or query: [\"{}\"]",
+                                   fmt::join(names, "\", \"")));
+}
+
+Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& request) {
+  std::string column = TRY(vector_column(schema, request.vector->size()));
+  ArrayPtr vector = make_fixed(float32(), *request.vector);
+  // Vectors of bits come as bytes.
+  auto type = TRY(reported(vector_type(schema, column)));
+  if (type.item->id == TypeId::UInt8) vector = TRY(reported(cast(vector, type.item)));
+  return NearestQuery{std::move(column), std::move(vector), request.limit.value_or(10), request.distance};
+}
 
 }  // namespace
 
@@ -54,6 +81,10 @@ Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
   scanner.columns = request.columns;
   scanner.limit = request.limit;
   if (request.filter) scanner.filter = *request.filter;
+  if (request.vector) {
+    scanner.nearest = TRY(nearest_query(*scanner.dataset.schema(), request));
+    scanner.filter_first = request.filter_first;
+  }
   return reported(scanner.stream());
 }
 

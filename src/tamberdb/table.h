@@ -13,7 +13,11 @@ namespace tamber::db {
 struct SearchRequest {
   std::optional<std::vector<std::string>> columns = {};  // all when not given
   std::optional<std::string> filter = {};                // SQL
-  std::optional<uint64_t> limit = {};
+  std::optional<uint64_t> limit = {};                    // of the nearest, 10 when not given
+  // Looks for the rows nearest to this, in the one column whose vectors have as many items.
+  std::optional<std::vector<float>> vector = {};
+  DistanceType distance = DistanceType::L2;
+  bool filter_first = true;  // the nearest of those that the filter keeps, or those of the nearest that it keeps
 };
 
 // An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they

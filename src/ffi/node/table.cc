@@ -68,7 +68,7 @@ Result<napi_value> table_search(Call& call) {
     if (!columns) return fail(kInternalFailure, "a selected column is no text");
     request.columns = *std::move(columns);
   }
-  bool prefilter = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
+  request.filter_first = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
   TRY(optional_property(env, query, "_fastSearch", to_flag));
   bool copy = TRY(call.flag(1));
   request.filter = TRY(optional_property(env, query, "_filter", to_text));
@@ -80,12 +80,16 @@ Result<napi_value> table_search(Call& call) {
       numbers.push_back(static_cast<float>(*number));
     }
     auto metric = TRY(optional_property(env, query, "_metricType", to_text));
+    if (metric) {
+      auto distance = parse_distance_type(*metric);
+      if (!distance) return fail(kInternalFailure, distance.error().message());
+      request.distance = *distance;
+    }
     double probes = TRY(required_property(env, query, "_nprobes", to_number, "number"));
     if (std::isnan(probes)) return fail(kError, "_nprobes: not a valid number");
     if (probes < 0) return fail(kError, "_nprobes: must be > 0");
     if (probes > 0x1p64) return fail(kError, "_nprobes: must be < 18446744073709551615");
-    (void)prefilter;
-    return not_yet(call);
+    request.vector = std::move(numbers);
   }
   return call.start([table, request = std::move(request), copy]() -> Result<Answer> {
     auto stream = TRY(table->search(request));

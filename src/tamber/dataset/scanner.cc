@@ -11,6 +11,7 @@
 #include "platform/engine/project.h"
 #include "platform/engine/sort.h"
 #include "tamber-core/projection.h"
+#include "tamber-linalg/vector_column.h"
 #include "tamber/io/exec/scan.h"
 #include "tamber/io/exec/take.h"
 
@@ -35,7 +36,8 @@ bool contains(const std::vector<std::string>& names, std::string_view name) {
 
 std::string top_level(std::string_view path) { return std::string(path.substr(0, path.find('.'))); }
 
-bool is_row_column(std::string_view name) { return name == kRowId || name == kRowAddress; }
+// No table stores these.
+bool is_virtual(std::string_view name) { return name == kRowId || name == kRowAddress || name == kDistance; }
 
 std::unexpected<Error> no_column(std::string_view name) {
   return fail(kInvalidInput, fmt::format("Column {} does not exist", name));
@@ -57,6 +59,35 @@ std::optional<uint64_t> recorded_rows(const std::vector<Fragment>& fragments) {
   return sum;
 }
 
+// The query as the column's vectors are compared with it.
+Result<ColumnQuery> column_query(const Schema& table, const NearestQuery& query) {
+  if (query.count == 0) return fail(kInvalidInput, "k must be positive");
+  size_t length = query.vector->length;
+  if (length == 0) return fail(kInvalidInput, "Query vector must have non-zero length");
+  auto vectors = TRY(vector_type(table, query.column));
+  if (vectors.in_lists ? length % vectors.dimension != 0 : length != vectors.dimension)
+    return fail(kInvalidInput, fmt::format("query dim({}) doesn't match the column {} vector dim({})", length,
+                                           query.column, vectors.dimension));
+  ArrayPtr vector = query.vector;
+  if (*vector->type != *vectors.item) {
+    if (!is_floating(vectors.item->id))
+      return fail(kInvalidInput, fmt::format("Column {} has element type {} and the query vector is {}", query.column,
+                                             vectors.item->display(), vector->type->display()));
+    vector = TRY(cast(vector, vectors.item));
+  }
+  return ColumnQuery::make(query.distance, vectors.column, *vector);
+}
+
+// Rows for which a condition is true, with those of their columns that are named.
+Result<PlanNodePtr> filter_plan(PlanNodePtr input, const ExpressionPtr& condition,
+                                const std::set<std::string>& wanted) {
+  std::vector<size_t> kept;
+  for (size_t i = 0; i < input->schema()->fields.size(); ++i)
+    if (wanted.contains(input->schema()->fields[i]->name)) kept.push_back(i);
+  auto bound = TRY(bind_expression(condition, *input->schema()));
+  return filter_rows(std::move(input), std::move(bound), std::move(kept));
+}
+
 }  // namespace
 
 // What the filter comes to.
@@ -68,7 +99,7 @@ struct Scanner::Condition {
     std::vector<std::string> paths;
     if (expression)
       for (auto& path : referenced_columns(*expression))
-        if (!is_row_column(path)) paths.push_back(std::move(path));
+        if (!is_virtual(path)) paths.push_back(std::move(path));
     return paths;
   }
   bool reads(std::string_view column) const { return expression && contains(referenced_columns(*expression), column); }
@@ -79,6 +110,7 @@ Result<Scanner::Condition> Scanner::condition() const {
   auto fields = dataset.schema()->to_arrow()->fields;
   fields.push_back(row_id_field());
   fields.push_back(row_address_field());
+  if (nearest && !filter_first) fields.push_back(distance_field());
   Planner planner(schema(std::move(fields)));
   const auto* given = std::get_if<ExpressionPtr>(&filter);
   ExpressionPtr parsed =
@@ -91,6 +123,38 @@ Result<Scanner::Condition> Scanner::condition() const {
   return Condition{nullptr, simple->value->is_null(0) || !simple->value->bits[0]};
 }
 
+// The nearest rows of those that a condition keeps: how far, and where they are. All else is read for them alone.
+Result<PlanNodePtr> Scanner::nearest_plan(const Condition& condition, bool with_id) const {
+  const Schema& table = *dataset.schema();
+  auto query = TRY(column_query(table, *nearest));
+  auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
+  // Other conditions are cheaper than vectors.
+  std::vector<std::string> first = condition.columns();
+  bool vectors_later = condition.expression && std::ranges::none_of(first, [&](const std::string& path) {
+                         return top_level(path) == vectors->fields[0].name;
+                       });
+  if (!vectors_later) first.push_back(nearest->column);
+  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(table.project(first))),
+                   .fragments = fragments,
+                   .batch_size = batch_size.value_or(rows_of_batch(*vectors)),
+                   .with_row_id = with_id || condition.reads(kRowId),
+                   .with_row_address = true};
+  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
+  std::set<std::string> kept{vectors->fields[0].name, std::string(kRowAddress)};
+  if (with_id) kept.emplace(kRowId);
+  if (condition.never) plan = limit_rows(std::move(plan), 0, 0);
+  if (condition.expression) plan = TRY(filter_plan(std::move(plan), condition.expression, kept));
+  if (vectors_later) plan = take_columns(dataset, std::move(plan), vectors);
+
+  std::vector<NamedExpression> columns;
+  columns.push_back({TRY(bind_expression(column_path(split(nearest->column)), *plan->schema())), nearest->column});
+  for (std::string_view name : {kRowId, kRowAddress})
+    if (kept.contains(std::string(name)))
+      columns.push_back({TRY(bind_expression(column(std::string(name)), *plan->schema())), std::string(name)});
+  return nearest_rows(project(std::move(plan), std::move(columns)), 0, std::move(query), nearest->count,
+                      nearest->range);
+}
+
 Result<PlanNodePtr> Scanner::plan() const {
   const Schema& table = *dataset.schema();
   Condition condition = TRY(this->condition());
@@ -101,74 +165,74 @@ Result<PlanNodePtr> Scanner::plan() const {
     output = *columns;
   else
     for (const Field& field : table.fields) output.push_back(field.name);
-  bool row_id = with_row_id, row_address = with_row_address;
   std::vector<std::string> stored;
   for (const std::string& path : output) {
-    if (path == kRowId)
-      row_id = true;
-    else if (path == kRowAddress)
-      row_address = true;
-    else if (!table.field(path))
-      return no_column(path);
-    else
+    if (table.field(path))
       stored.push_back(path);
+    else if (!is_virtual(path) || (path == kDistance && !nearest))
+      return no_column(path);
   }
-  if (stored.empty() && !row_id && !row_address)
-    return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
-  for (const auto& [name, flag] : {std::pair(kRowId, with_row_id), {kRowAddress, with_row_address}})
+  for (const auto& [name, flag] :
+       {std::pair(kDistance, nearest.has_value()), {kRowId, with_row_id}, {kRowAddress, with_row_address}})
     if (flag && !contains(output, name)) output.emplace_back(name);
+  if (output.empty())
+    return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
+
+  auto is_read = [&](std::string_view name) {
+    return contains(output, name) || condition.reads(name) ||
+           std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
+  };
+  bool row_id = is_read(kRowId), row_address = is_read(kRowAddress);
+  PlanNodePtr plan;
+  if (nearest) plan = TRY(nearest_plan(filter_first ? std::exchange(condition, {}) : Condition(), row_id));
 
   // A column that the filter or the order needs is read first, with all that is wanted of it, and so are narrow ones.
-  bool pick = condition.expression || (!ordering.empty() && limit);
+  // What nobody needs to find the rows is read for these alone.
+  bool pick = plan || condition.expression || (!ordering.empty() && limit);
   std::vector<std::string> early = condition.columns(), late;
   for (const Ordering& key : ordering) {
-    if (!is_row_column(key.column) && !table.field(key.column)) return no_column(key.column);
-    if (!is_row_column(key.column)) early.push_back(key.column);
+    if (is_virtual(key.column)) continue;
+    if (!table.field(key.column)) return no_column(key.column);
+    early.push_back(key.column);
   }
   std::set<std::string> first;
   for (const std::string& path : early) first.insert(top_level(path));
   for (const std::string& path : stored) {
-    bool now = !pick || first.contains(top_level(path)) || is_narrow(*table.field(top_level(path)));
+    bool now = !pick || first.contains(top_level(path)) || (!plan && is_narrow(*table.field(top_level(path))));
     (now ? early : late).push_back(path);
   }
-
-  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(table.project(early))),
-                   .fragments = fragments ? fragments : dataset.manifest()->fragments,
-                   .batch_size = batch_size,
-                   .with_row_id = row_id || condition.reads(kRowId),
-                   .with_row_address = row_address || !late.empty() || condition.reads(kRowAddress)};
-  for (const Ordering& key : ordering) {
-    scan.with_row_id |= key.column == kRowId;
-    scan.with_row_address |= key.column == kRowAddress;
-  }
-  if (scan.projection->fields.empty() && !scan.with_row_id) scan.with_row_address = true;
+  auto early_columns = std::make_shared<const Schema>(TRY(table.project(early)));
 
   uint64_t skip = offset;
   std::optional<uint64_t> fetch = limit;
   if (condition.never) fetch = 0;
-  if (!condition.expression && ordering.empty() && (skip > 0 || fetch)) {
-    // Without a filter the rows wanted are known beforehand, and no others are read.
-    if (auto rows = recorded_rows(*scan.fragments)) {
-      uint64_t begin = std::min(skip, *rows);
-      scan.rows = RowRange{begin, begin + std::min(fetch.value_or(UINT64_MAX), *rows - begin)};
-      skip = 0;
-      fetch.reset();
+  if (plan) {
+    plan = take_columns(dataset, std::move(plan), std::move(early_columns));
+  } else {
+    ScanOptions scan{.projection = std::move(early_columns),
+                     .fragments = fragments ? fragments : dataset.manifest()->fragments,
+                     .batch_size = batch_size,
+                     .with_row_id = row_id,
+                     .with_row_address = row_address || !late.empty()};
+    if (scan.projection->fields.empty() && !scan.with_row_id) scan.with_row_address = true;
+    if (!condition.expression && ordering.empty() && (skip > 0 || fetch)) {
+      // Without a filter the rows wanted are known beforehand, and no others are read.
+      if (auto rows = recorded_rows(*scan.fragments)) {
+        uint64_t begin = std::min(skip, *rows);
+        scan.rows = RowRange{begin, begin + std::min(fetch.value_or(UINT64_MAX), *rows - begin)};
+        skip = 0;
+        fetch.reset();
+      }
     }
+    plan = scan_fragments(dataset, std::move(scan));
   }
-
-  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
   if (condition.expression) {
     // Columns that only the filter reads end here.
     std::set<std::string> wanted;
-    for (const auto& paths : {output, late})
-      for (const std::string& path : paths) wanted.insert(top_level(path));
+    for (const std::string& path : output) wanted.insert(top_level(path));
     for (const Ordering& key : ordering) wanted.insert(top_level(key.column));
     if (!late.empty()) wanted.emplace(kRowAddress);
-    std::vector<size_t> kept;
-    for (size_t i = 0; i < plan->schema()->fields.size(); ++i)
-      if (wanted.contains(plan->schema()->fields[i]->name)) kept.push_back(i);
-    auto bound = TRY(bind_expression(condition.expression, *plan->schema()));
-    plan = TRY(filter_rows(std::move(plan), std::move(bound), std::move(kept)));
+    plan = TRY(filter_plan(std::move(plan), condition.expression, wanted));
   }
   if (!ordering.empty()) {
     std::vector<SortKey> keys;

@@ -6,6 +6,7 @@
 #include "platform/engine/plan.h"
 #include "tamber-query/planner.h"
 #include "tamber/dataset/dataset.h"
+#include "tamber/io/exec/nearest.h"
 
 namespace tamber {
 
@@ -13,6 +14,17 @@ struct Ordering {
   std::string column;  // a dotted path
   bool descending = false;
   bool nulls_first = true;
+};
+
+// Which rows are wanted for their vectors.
+struct NearestQuery {
+  std::string column;  // a dotted path
+  // The items of one vector, of any floating-point type for columns of such. For a column of lists of vectors, those of
+  // one or more end to end.
+  ArrayPtr vector;
+  uint64_t count = 10;
+  DistanceType distance = DistanceType::L2;
+  DistanceRange range = {};
 };
 
 // What to read of a version. Set what is wanted and ask for a stream, a count or a plan:
@@ -31,10 +43,14 @@ struct Scanner {
   std::optional<std::vector<std::string>> columns = {};
   // SQL text or an expression over the table's columns, and over _rowid and _rowaddr where they are asked for.
   std::variant<std::monostate, std::string, ExpressionPtr> filter = {};
+  // The nearest rows, the nearest first, with a column _distance behind the others. The filter may use it too, unless
+  // it decides beforehand which rows are searched.
+  std::optional<NearestQuery> nearest = {};
+  bool filter_first = false;
   std::vector<Ordering> ordering = {};
   uint64_t offset = 0;
   std::optional<uint64_t> limit = {};
-  bool with_row_id = false;       // column _rowid behind the others
+  bool with_row_id = false;       // column _rowid behind these
   bool with_row_address = false;  // column _rowaddr, last
   FragmentList fragments = {};    // all when not given
   std::optional<uint32_t> batch_size = {};
@@ -47,6 +63,7 @@ struct Scanner {
  private:
   struct Condition;
   Result<Condition> condition() const;
+  Result<PlanNodePtr> nearest_plan(const Condition& condition, bool row_id) const;
 };
 
 }  // namespace tamber

@@ -13,14 +13,6 @@ namespace {
 
 constexpr auto kLog = "tamber::io::exec::scan";
 
-// Rows of which one batch of these columns is a good piece of work: it fits the second-level cache, and is large enough
-// for its overhead not to show.
-uint32_t rows_for(const Schema& schema) {
-  uint64_t width = 0;
-  for (const Field* field : schema.all_fields()) width += byte_width(*field->type()).value_or(32);
-  return static_cast<uint32_t>(std::clamp<uint64_t>((1 << 20) / std::max<uint64_t>(width, 1), 1024, 65'536));
-}
-
 // A fragment that is being opened, and which of its rows are wanted.
 struct Part {
   FileFragment fragment;
@@ -151,9 +143,16 @@ class ScanNode final : public PlanNode {
 
 }  // namespace
 
+// A batch that fits the second-level cache, and is large enough for its overhead not to show.
+uint32_t rows_of_batch(const Schema& schema) {
+  uint64_t width = 0;
+  for (const Field* field : schema.all_fields()) width += byte_width(*field->type()).value_or(32);
+  return static_cast<uint32_t>(std::clamp<uint64_t>((1 << 20) / std::max<uint64_t>(width, 1), 1024, 65'536));
+}
+
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options) {
   if (!options.fragments) options.fragments = dataset.manifest()->fragments;
-  uint64_t wanted = options.batch_size ? *options.batch_size : rows_for(*options.projection);
+  uint64_t wanted = options.batch_size ? *options.batch_size : rows_of_batch(*options.projection);
   options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1));
   return std::make_shared<const ScanNode>(dataset, std::move(options));
 }

@@ -7,6 +7,9 @@
 
 namespace tamber {
 
+// How many rows of these columns make one batch a good piece of work.
+uint32_t rows_of_batch(const Schema& schema);
+
 struct ScanOptions {
   SchemaPtr projection;                     // a part of the table's schema
   FragmentList fragments = {};              // all of the version's when not given
