@@ -20,9 +20,13 @@ namespace {
 class Processes : public testing::Test {
  protected:
   Processes() { std::filesystem::create_directories(folder_); }
-  ~Processes() override { std::filesystem::remove_all(folder_); }
+  ~Processes() override {
+    if (!given_) std::filesystem::remove_all(folder_);
+  }
 
-  const std::string folder_ = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
+  // Processes that a test starts work in its folder, and may be killed at any moment.
+  const char* const given_ = getenv("TAMBER_TEST_FOLDER");
+  const std::string folder_ = given_ ? given_ : fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
 };
 
 // Starts this program again to run one of the tests below whose names begin with DISABLED_.
@@ -47,8 +51,8 @@ pid_t start(const std::string& test, const std::string& folder, const std::strin
 
 // The writes of the crash test, one after the other. Each is noted once it is done.
 TEST_F(Processes, DISABLED_WriteStepByStep) {
-  std::string folder = getenv("TAMBER_TEST_FOLDER"), uri = folder + "/table";
-  int log = open((folder + "/log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0666);
+  std::string uri = folder_ + "/table";
+  int log = open((folder_ + "/log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0666);
   auto table = create(uri);
   for (size_t step = 1; step < std::size(kSteps); ++step) {
     if (table) table = make_step(*table, step);
@@ -163,9 +167,9 @@ constexpr int kChanges = 15;
 
 // One of the writers that work on one table at once. Notes which rows it added and took away.
 TEST_F(Processes, DISABLED_WriteWithOthers) {
-  std::string folder = getenv("TAMBER_TEST_FOLDER"), number = getenv("TAMBER_TEST_NUMBER");
-  std::ofstream log(folder + "/log" + number);
-  Dataset table = Dataset::open(folder + "/table").value();
+  std::string number = getenv("TAMBER_TEST_NUMBER");
+  std::ofstream log(folder_ + "/log" + number);
+  Dataset table = Dataset::open(folder_ + "/table").value();
   for (int i = 0; i < kChanges;) {
     auto fragments = table.fragments();
     auto& fragment = fragments[random_below(fragments.size())];
