@@ -1,36 +1,113 @@
 #include "platform/engine/plan.h"
 
+#include <algorithm>
+
 #include "platform/runtime/task.h"
 
 namespace tamber::platform {
 namespace {
 
+// How much may wait for the reader. Small results may be many: a thread that loses its core for a while holds up the
+// reader, and the others must find something to do meanwhile.
+constexpr size_t kBytesAhead = 32 << 20;
+constexpr size_t kBatchesAhead = 256;
+
+// The reader and its helpers take pieces of work themselves, one after the other. To hand over each piece to a thread
+// that is woken for it would take longer than many of them do.
 class AheadStream final : public BatchStream {
  public:
   AheadStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
-      : schema_(std::move(schema)),
-        tasks_(std::move(tasks)),
-        batches_(compute_width() + 1, [this] { return begin(); }) {}
+      : schema_(std::move(schema)), tasks_(std::move(tasks)), slots_(kBatchesAhead), helpers_(compute_width() - 1) {}
+  ~AheadStream() override { ended_ = true; }
 
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
   Result<std::optional<RecordBatch>> next() override {
-    while (true) {
-      auto batch = TRY(batches_.next());
-      if (!batch || batch->num_rows > 0) return batch;
+    while (!failed_) {
+      auto batch = take();
+      failed_ = !batch;
+      if (!batch || !*batch || (*batch)->num_rows > 0) return batch;
     }
+    return std::nullopt;
   }
 
  private:
-  Result<std::optional<Task<RecordBatch>>> begin() {
-    auto work = TRY(tasks_->next());
-    if (!work) return std::nullopt;
-    return Task<RecordBatch>(jobs(), *std::move(work));
+  // Where the result of a piece goes.
+  struct Slot {
+    std::atomic<int> ready = 0;
+    std::optional<Result<RecordBatch>> result = {};
+    size_t bytes = 0;
+  };
+  struct Helper {
+    std::atomic<bool> running = false;
+    std::optional<Task<>> task = {};
+  };
+
+  Result<std::optional<RecordBatch>> take() {
+    Slot& slot = slots_[taken_ % kBatchesAhead];
+    while (!slot.ready && run_one()) {
+    }
+    if (taken_ == begun_) return std::nullopt;
+    slot.ready.wait(0);
+    auto result = *std::exchange(slot.result, std::nullopt);
+    slot.ready = 0;
+    bytes_ -= slot.bytes;
+    ++taken_;
+    // Helpers that had run out of room may go on. Whoever asks for work right now sees to that himself.
+    if (begun_ - taken_ <= helpers_.size())
+      if (std::unique_lock asking(asking_, std::try_to_lock); asking) begin_helper();
+    return result;
+  }
+
+  bool may_begin() const {
+    size_t ahead = begun_ - taken_;
+    return !ended_ && (ahead <= helpers_.size() || (ahead < kBatchesAhead && bytes_ < kBytesAhead));
+  }
+
+  // Does the next piece of work. False when there is none, or enough waits for the reader.
+  bool run_one() {
+    std::unique_lock asking(asking_);
+    if (!may_begin()) return false;
+    auto work = catching([this] { return tasks_->next(); });
+    if (!work || !*work) ended_ = true;
+    if (work && !*work) return false;
+    Slot& slot = slots_[begun_++ % kBatchesAhead];
+    begin_helper();
+    asking.unlock();
+
+    slot.result = work ? catching(**work) : std::unexpected(std::move(work).error());
+    if (work) *work = std::nullopt;  // what it holds goes before anybody learns that it has ended
+    if (!*slot.result) ended_ = true;
+    slot.bytes = *slot.result ? sliced_size(**slot.result) : 0;
+    bytes_ += slot.bytes;
+    slot.ready = 1;
+    slot.ready.notify_one();
+    return true;
+  }
+
+  // Each that finds work begins another, so a short stream wakes few.
+  void begin_helper() {
+    if (!may_begin()) return;
+    auto idle = std::ranges::find_if(helpers_, [](const Helper& helper) { return !helper.running; });
+    if (idle == helpers_.end()) return;
+    idle->running = true;
+    idle->task.emplace(jobs(), [this, helper = &*idle]() -> Result<> {
+      while (run_one()) {
+      }
+      helper->running = false;
+      return {};
+    });
   }
 
   ArrowSchemaPtr schema_;
   BatchTasksPtr tasks_;
-  LookAhead<RecordBatch> batches_;  // last, since it uses the others until its tasks have ended
+  bool failed_ = false;
+  std::mutex asking_;  // held while asking for work, and while beginning helpers
+  std::vector<Slot> slots_;
+  std::atomic<size_t> begun_ = 0, taken_ = 0;  // pieces of work, and results by the reader
+  std::atomic<size_t> bytes_ = 0;              // that wait for the reader
+  std::atomic<bool> ended_ = false;            // nothing more begins
+  std::vector<Helper> helpers_;                // last, since they use the others until they have ended
 };
 
 using Map = std::function<Result<RecordBatch>(RecordBatch)>;

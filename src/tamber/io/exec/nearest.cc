@@ -62,8 +62,8 @@ class DistanceNode final : public MapNode {
 
  protected:
   Result<Map> start(const TaskContext&) const override {
-    return [vectors = vectors_, query = query_, count = count_, range = range_, others = others_, schema = schema_,
-            bound = std::make_shared<Bound>(count_)](RecordBatch batch) {
+    return [vectors = vectors_, query = query_, count = count_, range = range_, others = others_,
+            none = make_empty(schema_), bound = std::make_shared<Bound>(count_)](RecordBatch batch) {
       return on_compute([&]() -> Result<RecordBatch> {
         std::vector<float> distances(batch.num_rows);
         Bitmap valid = query.distances(*batch.columns[vectors], distances.data());
@@ -84,13 +84,13 @@ class DistanceNode final : public MapNode {
           rows.resize(count);
           std::ranges::sort(rows);
         }
-        if (rows.empty()) return make_empty(schema);
+        if (rows.empty()) return none;
         std::vector<float> kept;
         for (uint32_t row : rows) kept.push_back(distances[row]);
         bound->add(kept);
         RecordBatch result = TRY(take(batch.project(others), rows));
         result.columns.push_back(make_fixed(float32(), std::move(kept)));
-        result.schema = schema;
+        result.schema = none.schema;
         return result;
       });
     };

@@ -1,0 +1,100 @@
+#include "platform/engine/plan.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "platform/runtime/pool.h"
+
+namespace tamber::platform {
+namespace {
+
+ArrowSchemaPtr columns() {
+  static const auto made = schema({field("i", int32())});
+  return made;
+}
+
+// Pieces 0 to count - 1, made by a function that many threads call.
+class Pieces final : public BatchTasks {
+ public:
+  using Make = std::function<Result<RecordBatch>(int)>;
+  Pieces(int count, Make make, std::atomic<int>* begun = nullptr)
+      : count_(count), make_(std::move(make)), begun_(begun) {}
+  Result<std::optional<BatchWork>> next() override {
+    if (at_ == count_) return std::nullopt;
+    if (begun_) ++*begun_;
+    return BatchWork([make = make_, i = at_++] { return make(i); });
+  }
+
+ private:
+  int at_ = 0;
+  int count_;
+  Make make_;
+  std::atomic<int>* begun_;
+};
+
+RecordBatch batch_of(int i, size_t rows = 1) {
+  return {columns(), rows, {make_fixed(int32(), std::vector<int32_t>(rows, i))}};
+}
+
+TEST(RunAhead, KeepsTheOrderAndLeavesOutEmptyBatches) {
+  auto stream = run_ahead(columns(), std::make_unique<Pieces>(2000, [](int i) -> Result<RecordBatch> {
+                            if (i % 97 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(i % 3));
+                            return batch_of(i, i % 5 ? 1 : 0);
+                          }));
+  for (int i = 0; i < 2000; ++i)
+    if (i % 5) {
+      ASSERT_EQ(stream->next().value()->column<int32_t>(0)[0], i);
+    }
+  EXPECT_FALSE(stream->next().value());
+  EXPECT_FALSE(stream->next().value());
+}
+
+TEST(RunAhead, ReportsAFailureInItsPlaceAndNothingMore) {
+  auto stream = run_ahead(columns(), std::make_unique<Pieces>(50, [](int i) -> Result<RecordBatch> {
+                            if (i == 7) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                            if (i >= 7) return fail(kExecutionError, std::to_string(i));
+                            return batch_of(i);
+                          }));
+  for (int i = 0; i < 7; ++i) ASSERT_EQ(stream->next().value()->column<int32_t>(0)[0], i);
+  EXPECT_EQ(stream->next().error().message(), "7");
+  EXPECT_FALSE(stream->next().value());
+}
+
+TEST(RunAhead, GoesNoFurtherThanMemoryAllowsAndOnAgainWhenThereIsRoom) {
+  constexpr size_t kRows = 1 << 20;  // 4 MiB each
+  std::atomic<int> begun = 0;
+  auto stream = run_ahead(columns(), std::make_unique<Pieces>(
+                                         100, [](int i) { return batch_of(i, kRows); }, &begun));
+  int most = static_cast<int>(8 + 2 * compute_width());
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_EQ(stream->next().value()->column<int32_t>(0)[kRows - 1], i);
+    if (i % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    ASSERT_LE(begun - i, most);
+  }
+  EXPECT_FALSE(stream->next().value());
+}
+
+TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
+  for (int taken : {0, 1, 30}) {
+    std::atomic<int> running = 0, begun = 0;
+    {
+      auto stream = run_ahead(columns(), std::make_unique<Pieces>(
+                                             1'000'000,
+                                             [&running](int i) -> Result<RecordBatch> {
+                                               ++running;
+                                               std::this_thread::sleep_for(std::chrono::microseconds(100));
+                                               --running;
+                                               return batch_of(i);
+                                             },
+                                             &begun));
+      for (int i = 0; i < taken; ++i) ASSERT_TRUE(stream->next().value());
+    }
+    EXPECT_EQ(running, 0);
+    EXPECT_LT(begun, 1000);
+  }
+}
+
+}  // namespace
+}  // namespace tamber::platform
