@@ -1,0 +1,17 @@
+// What many small queries leave behind.
+import { ipc, items, tamber } from './support.mjs';
+
+const database = await tamber.databaseNew('memory:///', []);
+const table = await tamber.tableCreate.call(database, 'items', ipc(items(100, 8)), 'create');
+const query = { _prefilter: true, _filter: 'id > 90', _select: ['id', 'name'], _limit: 5 };
+const run = async (count) => {
+  for (let i = 0; i < count; i += 100)
+    await Promise.all(Array.from({ length: 100 }, () => tamber.tableSearch.call(table, query, true)));
+  global.gc?.();
+  return process.memoryUsage().rss / 2 ** 20;
+};
+const before = await run(20_000);
+const begin = performance.now();
+const after = await run(100_000);
+console.log(`100,000 queries at ${(100_000 / (performance.now() - begin)).toFixed(1)} per ms`);
+console.log(`  memory before ${before.toFixed(0)} MiB, after ${after.toFixed(0)} MiB`);

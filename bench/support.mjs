@@ -1,0 +1,33 @@
+// Rows and folders for what is measured through JavaScript.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import path from 'node:path';
+import * as arrow from 'apache-arrow';
+
+export const tamber = createRequire(import.meta.url)('..');
+export const ipc = (table) => Buffer.from(arrow.tableToIPC(table, 'file'));
+
+// Beside the build, not in a temporary directory that may be memory.
+export const directory = mkdtempSync(path.join(import.meta.dirname, '..', 'build', 'bench-'));
+process.on('exit', () => rmSync(directory, { recursive: true, force: true }));
+
+// An id, a short text and a vector for each row, without nulls; the same each time.
+export function items(rows, dimension) {
+  let state = 1;
+  const random = () => (state = (state * 48271) % 2147483647) / 2147483647;
+  const vectors = new Float32Array(rows * dimension).map(random);
+  const offsets = new Int32Array(rows + 1);
+  const texts = Buffer.alloc(rows * 16);
+  for (let i = 0; i < rows; ++i) offsets[i + 1] = offsets[i] + texts.write(`item ${Math.floor(random() * 1e9)}`, offsets[i]);
+  const float = new arrow.Float32();
+  const column = (data) => arrow.makeVector(arrow.makeData(data));
+  return new arrow.Table({
+    id: column({ type: new arrow.Int32(), length: rows, data: new Int32Array(rows).map((_, i) => i) }),
+    name: column({ type: new arrow.Utf8(), length: rows, valueOffsets: offsets, data: texts.subarray(0, offsets[rows]) }),
+    vector: column({
+      type: new arrow.FixedSizeList(dimension, new arrow.Field('item', float, true)),
+      length: rows,
+      child: arrow.makeData({ type: float, length: vectors.length, data: vectors }),
+    }),
+  });
+}
