@@ -139,17 +139,6 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
 
 // -- Reading ---------------------------------------------------------------------------------------------------------
 
-std::vector<RowRange> runs_of(std::span<const uint32_t> ascending) {
-  std::vector<RowRange> runs;
-  for (uint32_t row : ascending) {
-    if (!runs.empty() && runs.back().end == row)
-      ++runs.back().end;
-    else
-      runs.push_back({row, uint64_t(row) + 1});
-  }
-  return runs;
-}
-
 // The pages that have some of the rows, which ascend.
 Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {
   std::vector<PageRows> found;
@@ -275,6 +264,7 @@ struct FileRead::Plan {
   uint64_t priority;
   std::vector<RowRange> ranges = {};   // ascending
   std::vector<uint32_t> offsets = {};  // instead, when rows come one by one or in no order
+  uint64_t gap = 0;                    // so many rows between two wanted ones are read along
   std::unique_ptr<SharedParts> shared = std::make_unique<SharedParts>();
 
   // `at` is where the rows come in the read: earlier ones are fetched first.
@@ -297,17 +287,34 @@ struct FileRead::Plan {
     }
   }
 
-  // Each row is read once, whatever the order and however often it is wanted.
+  // Each row is read once, whatever the order and however often it is wanted. Rows between neighbours are read too,
+  // where that is cheaper than to leave them out.
   Result<RecordBatch> decode(std::span<const uint32_t> rows, uint64_t at) const {
     std::vector<uint32_t> sorted(rows.begin(), rows.end());
     bool ascending = std::ranges::is_sorted(sorted, std::less_equal<>());
     if (!ascending) std::ranges::sort(sorted);
-    sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
-    auto batch = TRY(decode(runs_of(sorted), at));
-    if (ascending && sorted.size() == rows.size()) return batch;
+    struct Run {
+      RowRange rows;
+      uint32_t place;  // of its first row in the batch
+    };
+    std::vector<Run> runs;
+    for (uint32_t row : sorted) {
+      if (runs.empty() || row > runs.back().rows.end + gap)
+        runs.push_back(
+            {{row, row}, runs.empty() ? 0 : runs.back().place + static_cast<uint32_t>(runs.back().rows.size())});
+      runs.back().rows.end = row + 1;
+    }
+    std::vector<RowRange> ranges;
+    for (const Run& run : runs) ranges.push_back(run.rows);
+    auto batch = TRY(decode(ranges, at));
+    if (ascending && batch.num_rows == rows.size()) return batch;
     std::vector<uint32_t> places;
-    for (uint32_t row : rows)
-      places.push_back(static_cast<uint32_t>(std::ranges::lower_bound(sorted, row) - sorted.begin()));
+    places.reserve(rows.size());
+    for (auto run = runs.begin(); uint32_t row : rows) {
+      if (row < run->rows.begin || row >= run->rows.end)
+        run = std::ranges::upper_bound(runs, row, {}, [](const Run& each) { return each.rows.begin; }) - 1;
+      places.push_back(run->place + row - static_cast<uint32_t>(run->rows.begin));
+    }
     return on_compute([&] { return take(batch, places); });
   }
 };
@@ -369,6 +376,10 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
         for (uint64_t row = each.begin; row < each.end; ++row) plan->offsets.push_back(static_cast<uint32_t>(row));
     }
   } else {
+    // A read of its own costs as much as some thousand bytes that are passed over.
+    uint64_t width = 0;
+    for (const auto& field : projection.arrow->fields) width += byte_width(*field->type).value_or(32);
+    plan->gap = 4096 * projection.arrow->fields.size() / std::max<uint64_t>(width, 1);
     auto offsets = rows.get_if<Buffer>()->as<uint32_t>();
     for (uint32_t row : offsets)
       if (row >= total) return outside();

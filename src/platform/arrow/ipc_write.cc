@@ -5,6 +5,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/ipc_schema.h"
+#include "platform/runtime/parallel.h"
 
 namespace tamber::platform {
 namespace {
@@ -78,24 +79,62 @@ Result<> add_array(Body& body, const Array& array) {
   return {};
 }
 
-// Bytes in the order of the file, and the position behind them.
-struct Output {
-  MutableBuffer bytes;
+// What has been written, as pieces that lie where they were until all of them are known.
+class Output {
+ public:
+  void append(Buffer bytes) {
+    if (bytes.empty()) return;
+    pieces_.push_back({size_, std::move(bytes)});
+    size_ += pieces_.back().bytes.size();
+  }
+  void append(std::string_view text) { append(Buffer::copy_of(text)); }
+  template <class T>
+  void append_value(T value) {
+    append(std::string_view(reinterpret_cast<const char*>(&value), sizeof value));
+  }
+  // Zeros up to the next multiple of 64.
+  void pad() { size_ = padded(size_); }
 
-  // A message's frame, metadata and body, each padded to 64.
+  // A message's frame, metadata and body, each padded.
   ipc::Block write(const flatbuffers::FlatBufferBuilder& metadata, const Body& body) {
-    size_t begin = bytes.size(), length = padded(8 + metadata.GetSize());
-    bytes.append_value(uint32_t(0xFFFFFFFF));
-    bytes.append_value(static_cast<int32_t>(length - 8));
-    bytes.append(metadata.GetBufferPointer(), metadata.GetSize());
-    bytes.pad(begin + length - bytes.size());
-    bytes.reserve(bytes.size() + body.size);
+    size_t begin = size_, length = padded(8 + metadata.GetSize());
+    append_value(uint32_t(0xFFFFFFFF));
+    append_value(static_cast<int32_t>(length - 8));
+    append({reinterpret_cast<const char*>(metadata.GetBufferPointer()), metadata.GetSize()});
+    pad();
     for (const Buffer& buffer : body.buffers) {
-      bytes.append(buffer.data(), buffer.size());
-      bytes.pad(padded(buffer.size()) - buffer.size());
+      append(buffer);
+      pad();
     }
     return ipc::Block(static_cast<int64_t>(begin), static_cast<int32_t>(length), static_cast<int64_t>(body.size));
   }
+
+  // One buffer of all, put together by all cores: a result may be large, and its memory new.
+  Result<Buffer> join() const {
+    MutableBuffer joined(size_);
+    TRY(parallel_for(size_, 1 << 20, [&](size_t begin, size_t end) -> Result<> {
+      auto piece = std::ranges::upper_bound(pieces_, begin, {}, &Piece::at) - 1;
+      for (size_t at = begin; at < end; ++piece) {
+        auto next = piece + 1;
+        size_t stop = std::min(end, next == pieces_.end() ? size_ : next->at);
+        size_t from = at - piece->at,
+               count = std::min(stop - at, piece->bytes.size() - std::min(from, piece->bytes.size()));
+        if (count) std::memcpy(joined.data() + at, piece->bytes.data() + from, count);
+        std::memset(joined.data() + at + count, 0, stop - at - count);
+        at = stop;
+      }
+      return {};
+    }));
+    return std::move(joined).freeze();
+  }
+
+ private:
+  struct Piece {
+    size_t at;
+    Buffer bytes;
+  };
+  std::vector<Piece> pieces_;
+  size_t size_ = 0;
 };
 
 template <class T>
@@ -204,8 +243,8 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
   for (const auto& batch : batches)
     if (batch.columns.size() != schema->fields.size()) return fail(kInvalidArgument, "a batch does not fit its schema");
   Output out;
-  out.bytes.append("ARROW1");
-  out.bytes.pad(kAlignment - 6);
+  out.append("ARROW1");
+  out.pad();
   write_schema(out, numbered);
   std::vector<ipc::Block> dictionary_blocks, batch_blocks;
   DictionaryWriter dictionaries(options.zstd);
@@ -219,17 +258,17 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
     batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
   }
   // The end of the messages, for those who read the file as a stream.
-  out.bytes.append_value(uint32_t(0xFFFFFFFF));
-  out.bytes.append_value(uint32_t(0));
+  out.append_value(uint32_t(0xFFFFFFFF));
+  out.append_value(uint32_t(0));
   flatbuffers::FlatBufferBuilder to;
   auto stored_schema = write_schema(to, numbered);
   auto stored_dictionaries = to.CreateVectorOfStructs(dictionary_blocks);
   auto stored_batches = to.CreateVectorOfStructs(batch_blocks);
   to.Finish(ipc::CreateFooter(to, ipc::MetadataVersion::V5, stored_schema, stored_dictionaries, stored_batches));
-  out.bytes.append(to.GetBufferPointer(), to.GetSize());
-  out.bytes.append_value(static_cast<int32_t>(to.GetSize()));
-  out.bytes.append("ARROW1");
-  return std::move(out.bytes).freeze();
+  out.append({reinterpret_cast<const char*>(to.GetBufferPointer()), to.GetSize()});
+  out.append_value(static_cast<int32_t>(to.GetSize()));
+  out.append("ARROW1");
+  return out.join();
 }
 
 struct IpcStreamWriter::State {
@@ -253,15 +292,15 @@ Result<Buffer> IpcStreamWriter::write(const RecordBatch& batch) {
   state_->begin(out);
   TRY(state_->dictionaries.write(out, state_->schema, batch, nullptr));
   TRY(write_batch(out, batch, false));
-  return std::move(out.bytes).freeze();
+  return out.join();
 }
 
 Result<Buffer> IpcStreamWriter::finish() {
   Output out;
   state_->begin(out);
-  out.bytes.append_value(uint32_t(0xFFFFFFFF));
-  out.bytes.append_value(uint32_t(0));
-  return std::move(out.bytes).freeze();
+  out.append_value(uint32_t(0xFFFFFFFF));
+  out.append_value(uint32_t(0));
+  return out.join();
 }
 
 }  // namespace tamber::platform
