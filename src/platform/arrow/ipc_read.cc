@@ -31,7 +31,9 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
   uint64_t most = std::min<uint64_t>(needed + needed / 8 + 4096, uint64_t(content.size() + 64) * 32'768);
   if (size < 0 || static_cast<uint64_t>(size) > most)
     return damaged(fmt::format("a buffer of {} bytes claims to hold {}", content.size(), size));
-  MutableBuffer out(size);
+  // The JavaScript library notes the packed size here, so that the real one is only known in the end.
+  bool is_packed_size = static_cast<uint64_t>(size) == content.size();
+  MutableBuffer out(is_packed_size ? most : size);
   size_t written = 0;
   if (codec == ipc::Codec::Zstd) {
     written = ZSTD_decompress(out.data(), out.size(), content.data(), content.size());
@@ -49,7 +51,10 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
       if (state == 0 || (to == 0 && from == 0)) break;
     }
   }
-  if (written != out.size()) return damaged(fmt::format("a buffer holds {} bytes instead of {}", written, size));
+  if (is_packed_size)
+    out.resize(written);
+  else if (written != out.size())
+    return damaged(fmt::format("a buffer holds {} bytes instead of {}", written, size));
   return std::move(out).freeze();
 }
 

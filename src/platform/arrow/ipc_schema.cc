@@ -127,6 +127,7 @@ Result<IpcField> read_field(const ipc::Field& stored) {
     for (const auto* child : *stored.children()) result.children.push_back(TRY(read_field(*child)));
   ArrowField field{stored.name() ? stored.name()->str() : "", TRY(read_type(stored, result.children)),
                    stored.nullable(), read_metadata(stored.metadata())};
+  if (field.type->id == TypeId::Null) field.nullable = true;  // some writers find no null in a column of nothing else
   if (const auto* encoding = stored.dictionary()) {
     result.dictionary = encoding->id();
     field.type = dictionary(encoding->key() ? TRY(integer_type(*encoding->key())) : int32(), field.type);
