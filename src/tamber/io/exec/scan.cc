@@ -58,11 +58,7 @@ class ScanTasks final : public BatchTasks {
 
   ~ScanTasks() override {
     opening_.reset();
-    if (!counters_ || !scheduler_) return;
-    ReadStatistics read = scheduler_->statistics();
-    counters_->add("iops", read.iops);
-    counters_->add("requests", read.requests);
-    counters_->add("bytes_read", read.bytes_read);
+    if (scheduler_) count_reads(counters_.get(), *scheduler_);
   }
 
   Result<std::optional<BatchWork>> next() override {
@@ -148,6 +144,14 @@ uint32_t rows_of_batch(const Schema& schema) {
   uint64_t width = 0;
   for (const Field* field : schema.all_fields()) width += byte_width(*field->type()).value_or(32);
   return static_cast<uint32_t>(std::clamp<uint64_t>((1 << 20) / std::max<uint64_t>(width, 1), 1024, 65'536));
+}
+
+void count_reads(Counters* counters, const ScanScheduler& scheduler) {
+  if (!counters) return;
+  ReadStatistics read = scheduler.statistics();
+  counters->add("iops", read.iops);
+  counters->add("requests", read.requests);
+  counters->add("bytes_read", read.bytes_read);
 }
 
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options) {

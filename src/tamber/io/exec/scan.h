@@ -3,6 +3,7 @@
 
 #include "platform/engine/plan.h"
 #include "tamber-io/row_selection.h"
+#include "tamber-io/scheduler.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
@@ -24,5 +25,8 @@ struct ScanOptions {
 // Rows in the order of the fragments and within them. Nothing is opened before the first batch is asked for; fragments
 // are opened ahead of their rows, and all share one budget of reads. Counts "iops", "requests" and "bytes_read".
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
+
+// Adds what was read through a scheduler to these; null when nobody counts.
+void count_reads(Counters* counters, const ScanScheduler& scheduler);
 
 }  // namespace tamber

@@ -9,6 +9,7 @@
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/io/exec/scan.h"
 
 namespace tamber {
 namespace {
@@ -16,8 +17,12 @@ namespace {
 // The columns of a table by row address. Opens each fragment once, when its first row is wanted. Any thread may use it.
 class RowFetcher {
  public:
-  RowFetcher(Dataset dataset, Schema columns)
-      : dataset_(std::move(dataset)), columns_(std::move(columns)), scheduler_(dataset_.store()) {}
+  RowFetcher(Dataset dataset, Schema columns, std::shared_ptr<Counters> counters = {})
+      : dataset_(std::move(dataset)),
+        columns_(std::move(columns)),
+        counters_(std::move(counters)),
+        scheduler_(dataset_.store()) {}
+  ~RowFetcher() { count_reads(counters_.get(), scheduler_); }
 
   // Rows in the order of the addresses. With `live`, tells which of them are not deleted; null rows are not.
   Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr) {
@@ -104,6 +109,7 @@ class RowFetcher {
   Dataset dataset_;
   Schema columns_;
   ArrowSchemaPtr columns_arrow_ = columns_.to_arrow();
+  std::shared_ptr<Counters> counters_;
   ScanScheduler scheduler_;
   std::mutex mutex_;
   std::unordered_map<uint32_t, std::shared_ptr<Once<FragmentReader>>> readers_;
@@ -128,8 +134,8 @@ class TakeNode final : public MapNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
  protected:
-  Result<Map> start(const TaskContext&) const override {
-    return [fetcher = std::make_shared<RowFetcher>(dataset_, *late_), schema = schema_,
+  Result<Map> start(const TaskContext& context) const override {
+    return [fetcher = std::make_shared<RowFetcher>(dataset_, *late_, context.counters), schema = schema_,
             address = address_](RecordBatch batch) -> Result<RecordBatch> {
       if (batch.num_rows == 0) return make_empty(schema);
       const Array& addresses = *batch.columns[address];

@@ -1,0 +1,78 @@
+#include "platform/engine/sort.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <random>
+
+#include "platform/arrow/builder.h"
+#include "platform/engine/limit.h"
+
+namespace tamber::platform {
+namespace {
+
+class Batches final : public PlanNode {
+ public:
+  explicit Batches(std::vector<RecordBatch> batches) : batches_(std::move(batches)) {}
+  std::string describe() const override { return "Batches"; }
+  const ArrowSchemaPtr& schema() const override { return batches_[0].schema; }
+  std::span<const PlanNodePtr> inputs() const override { return {}; }
+  Result<BatchStreamPtr> execute(const TaskContext&) const override { return stream_of(schema(), batches_); }
+
+ private:
+  std::vector<RecordBatch> batches_;
+};
+
+// Few different keys and many nulls, so that ties and runs of them are everywhere; `row` counts from 0.
+std::vector<RecordBatch> random_batches(size_t count) {
+  auto columns = schema({field("key", int32()), field("text", utf8()), field("row", int64())});
+  std::mt19937 random(1);
+  std::vector<RecordBatch> batches;
+  int64_t row = 0;
+  for (size_t i = 0; i < count; ++i) {
+    FixedBuilder<int32_t> keys(int32());
+    BytesBuilder<int32_t> texts(utf8());
+    FixedBuilder<int64_t> rows(int64());
+    size_t length = random() % 500;
+    for (size_t j = 0; j < length; ++j) {
+      if (random() % 5)
+        keys.append(static_cast<int32_t>(random() % 20));
+      else
+        keys.append_null();
+      EXPECT_TRUE(texts.append(std::to_string(random() % 100)));
+      rows.append(row++);
+    }
+    batches.push_back(
+        {columns, length, {std::move(keys).finish(), std::move(texts).finish(), std::move(rows).finish()}});
+  }
+  return batches;
+}
+
+RecordBatch run(const PlanNodePtr& plan, const TaskContext& context = {}) {
+  auto stream = plan->execute(context).value();
+  return concat(plan->schema(), collect(*stream).value()).value();
+}
+
+TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
+  auto batches = random_batches(60);
+  auto input = std::make_shared<const Batches>(batches);
+  auto all = concat(batches[0].schema, batches).value();
+  std::string folder = testing::TempDir() + "/sort_test";
+  std::filesystem::create_directory(folder);
+  for (std::vector<SortKey> keys : {std::vector<SortKey>{{0}}, {{0, true, false}, {1}}, {{1, false}, {0, true}}}) {
+    auto expected = take(all, sort_rows(all, keys).value()).value();
+    for (size_t memory : {size_t(1) << 30, size_t(100'000), size_t(1)}) {
+      TaskContext context{.batch_size = 100, .memory = std::make_shared<MemoryPool>(memory), .spill_directory = folder};
+      EXPECT_TRUE(equal(run(sort_plan(input, keys), context), expected)) << memory;
+      EXPECT_EQ(context.memory->used(), 0u);
+    }
+    for (size_t fetch : {0, 1, 777, 1'000'000})
+      EXPECT_TRUE(equal(run(sort_plan(input, keys, fetch)), expected.slice(0, std::min(fetch, expected.num_rows))));
+    EXPECT_TRUE(equal(run(limit_rows(sort_plan(input, keys), 150, 300)), expected.slice(150, 300)));
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace tamber::platform
