@@ -1,9 +1,11 @@
 'use strict';
 
 const assert = require('node:assert/strict');
+const { readdirSync } = require('node:fs');
+const { join } = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
-const { addRows, connect, createTable, ipc, plain, search, tamber } = require('./support');
+const { addRows, connect, createTable, ipc, plain, search, tamber, temporaryDirectory } = require('./support');
 
 const items = [
   { id: 1, name: 'bolt', price: 0.5 },
@@ -70,6 +72,20 @@ test('tables are listed, opened and dropped', async (t) => {
   assert.deepEqual(await search(again), [{ other: 'x' }]);
 });
 
+test('new tables are stored as their database says', async (t) => {
+  for (const [option, value, manifest] of [
+    ['new_table_data_storage_version', 'stable', '1.manifest'],
+    ['new_table_data_storage_version', '2.0', '1.manifest'],
+    ['new_table_enable_v2_manifest_paths', 'true', '18446744073709551614.manifest'],
+  ]) {
+    const directory = temporaryDirectory(t);
+    const table = await createTable(await tamber.databaseNew(directory, [[option, value]]), 't', items);
+    assert.deepEqual(readdirSync(join(directory, 't.tamber', '_versions')), [manifest]);
+    await tamber.tableAdd.call(table, ipc(items), 'overwrite');
+    assert.deepEqual(await search(table), items);
+  }
+});
+
 test('tables in memory live as long as their connection', async () => {
   const database = await tamber.databaseNew('memory:///', []);
   await createTable(database, 't', items);
@@ -79,7 +95,6 @@ test('tables in memory live as long as their connection', async () => {
 });
 
 test('another connection sees new versions when it is asked to look', async (t) => {
-  const { temporaryDirectory } = require('./support');
   const directory = temporaryDirectory(t);
   const writer = await tamber.databaseNew(directory, []);
   const table = await createTable(writer, 't', items);

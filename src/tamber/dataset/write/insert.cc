@@ -30,7 +30,7 @@ std::string duration_text(std::chrono::seconds duration) {
 Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
   Schema schema = TRY(Schema::from_arrow(*rows.schema()));
   TRY(schema.validate());
-  FileVersion version = options.version.value_or(FileVersion::V2_0);
+  FileVersion version = resolve(options.version.value_or(FileVersion::V2_0));
   OpenOptions open = options.open;
   if (!open.session) open.session = std::make_shared<Session>();
   auto [store, base] = TRY(open.session->stores->resolve(uri, open.store));
@@ -78,7 +78,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
     transaction.operation =
         op::Append{TRY(write_fragments(*table.store(), table.base(), stored, rows, version, options.limits))};
   } else {
-    version = options.version.value_or(version);
+    version = resolve(options.version.value_or(version));
     op::Overwrite operation{
         .fragments = TRY(write_fragments(*table.store(), table.base(), data, rows, version, options.limits)),
         .schema = std::make_shared<const Schema>(data)};
