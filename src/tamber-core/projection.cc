@@ -12,6 +12,13 @@ const ArrowFieldPtr& row_address_field() {
   return *made;
 }
 
+Result<> validate_columns(const Schema& table) {
+  for (const auto& field : table.fields)
+    if (field.name == kRowId || field.name == kRowAddress)
+      return fail(kSchemaError, "The name " + field.name + " is taken by a column that every table has");
+  return table.validate();
+}
+
 void Projection::add(const Schema& schema) {
   for (const auto* field : schema.all_fields()) {
     if (field->id >= 0)

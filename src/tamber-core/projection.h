@@ -10,6 +10,8 @@ inline constexpr std::string_view kRowId = "_rowid";
 inline constexpr std::string_view kRowAddress = "_rowaddr";
 const ArrowFieldPtr& row_id_field();  // both UInt64, nullable
 const ArrowFieldPtr& row_address_field();
+// Schema::validate(), and that no stored column hides behind one of these names.
+Result<> validate_columns(const Schema& table);
 
 // A selection of a table's fields by id, and whether the two columns above are wanted beside them. A plain value.
 struct Projection {

@@ -229,6 +229,11 @@ Result<> Schema::validate() const {
   }
   std::unordered_set<int32_t> ids;
   for (const auto* field : all_fields()) {
+    // Columns are found by name, so the values of one member would be stored for both.
+    std::unordered_set<std::string_view> members;
+    for (const auto& member : field->children)
+      if (!members.insert(member.name).second)
+        return fail(kSchemaError, fmt::format("Duplicate field name \"{}\" in {}", member.name, field->display()));
     if (field->id < 0) return fail(kSchemaError, fmt::format("Field {} has a negative id {}", field->name, field->id));
     if (!ids.insert(field->id).second)
       return fail(kSchemaError, fmt::format("Duplicate field id {} in schema {}", field->id, display()));

@@ -49,8 +49,7 @@ Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) 
   auto bound = TRY(Planner(columns.to_arrow()).bind(filter));
   // A condition that is the same for every row needs no look at any.
   std::optional<bool> constant;
-  if (filter->kind == Expression::Kind::Literal)
-    constant = filter->value->type->id == TypeId::Boolean && filter->value->is_valid(0) && filter->value->bits[0];
+  if (filter->kind == Expression::Kind::Literal) constant = TRY(select(*bound, {columns.to_arrow(), 1, {}}))[0];
 
   struct Outcome {
     FragmentRows rows = {};             // deleted now

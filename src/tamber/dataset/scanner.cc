@@ -43,6 +43,13 @@ std::unexpected<Error> no_column(std::string_view name) {
   return fail(kInvalidInput, fmt::format("Column {} does not exist", name));
 }
 
+// The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
+Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<std::string>& paths) {
+  Projection selected{table};
+  for (const std::string& path : paths) selected.add(TRY(table->project({path})));
+  return std::make_shared<const Schema>(selected.to_schema());
+}
+
 bool is_narrow(const Field& field) {
   TypePtr type = field.type();
   return type->id == TypeId::Boolean || byte_width(*type).value_or(SIZE_MAX) < kNarrow;
@@ -166,7 +173,9 @@ Result<PlanNodePtr> Scanner::plan() const {
   else
     for (const Field& field : table.fields) output.push_back(field.name);
   std::vector<std::string> stored;
+  std::set<std::string_view> names;
   for (const std::string& path : output) {
+    if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
     if (table.field(path))
       stored.push_back(path);
     else if (!is_virtual(path) || (path == kDistance && !nearest))
@@ -201,7 +210,7 @@ Result<PlanNodePtr> Scanner::plan() const {
     bool now = !pick || first.contains(top_level(path)) || (!plan && is_narrow(*table.field(top_level(path))));
     (now ? early : late).push_back(path);
   }
-  auto early_columns = std::make_shared<const Schema>(TRY(table.project(early)));
+  SchemaPtr early_columns = TRY(select_columns(dataset.schema(), early));
 
   uint64_t skip = offset;
   std::optional<uint64_t> fetch = limit;
@@ -251,8 +260,7 @@ Result<PlanNodePtr> Scanner::plan() const {
     plan = sort_plan(project(std::move(plan), std::move(with_keys)), std::move(keys), first_rows);
   }
   plan = limit_rows(std::move(plan), skip, fetch);
-  if (!late.empty())
-    plan = take_columns(dataset, std::move(plan), std::make_shared<const Schema>(TRY(table.project(late))));
+  if (!late.empty()) plan = take_columns(dataset, std::move(plan), TRY(select_columns(dataset.schema(), late)));
 
   std::vector<NamedExpression> result;
   for (const std::string& path : output)

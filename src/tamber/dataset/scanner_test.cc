@@ -17,8 +17,8 @@ constexpr int kRows = 10'000;
 // the second fragment is deleted.
 const Dataset& table() {
   static const auto* made = [] {
-    auto columns =
-        schema({field("id", int32()), field("text", utf8()), field("place", struct_type({field("x", int32())}))});
+    auto columns = schema({field("id", int32()), field("text", utf8()),
+                           field("place", struct_type({field("x", int32()), field("y", int32())}))});
     std::optional<Dataset> table;
     for (int part = 0; part < 3; ++part) {
       FixedBuilder<int32_t> ids(int32()), places(int32());
@@ -28,7 +28,8 @@ const Dataset& table() {
         EXPECT_TRUE(texts.append(fmt::format("{:0100}", id)));
         places.append(-id);
       }
-      auto place = make_struct(columns->fields[2]->type, kRows, {std::move(places).finish()});
+      auto member = std::move(places).finish();
+      auto place = make_struct(columns->fields[2]->type, kRows, {member, member});
       RecordBatch rows{columns, kRows, {std::move(ids).finish(), std::move(texts).finish(), place}};
       auto stream = stream_of(columns, {rows});
       table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
@@ -88,6 +89,9 @@ TEST(Scanner, GivesWhatIsAskedFor) {
               s.columns = {{"place.x", "id"}}, s.filter = "place.x = -3";
             }),
             R"([{"place.x":-3,"id":3}])");
+  // Members keep their order, whichever the filter reads.
+  EXPECT_EQ(with([](Scanner& s) { s.columns = {{"place"}}, s.filter = "place.y = -3"; }),
+            R"([{"place":{"x":-3,"y":-3}}])");
   EXPECT_EQ(
       with([](Scanner& s) { s.filter = "id BETWEEN 10009 AND 10011", s.with_row_id = s.with_row_address = true; }),
       R"([{"id":10009,"_rowid":4294967305,"_rowaddr":4294967305},{"id":10011,"_rowid":4294967307,"_rowaddr":4294967307}])");
@@ -97,6 +101,7 @@ TEST(Scanner, GivesWhatIsAskedFor) {
               s.ordering = {{"id", true}}, s.filter = "id < 10002", s.offset = 1, s.limit = 2;
             }),
             R"([{"id":9999},{"id":9998}])");
+  EXPECT_NE(with([](Scanner& s) { s.columns = {{"id", "id"}}; }).find("Duplicate column name: id"), std::string::npos);
   EXPECT_EQ(with([](Scanner& s) { s.limit = 0; }), "[]");
   EXPECT_EQ(with([](Scanner& s) { s.limit = 0, s.filter = "id > 0"; }), "[]");
   EXPECT_EQ(with([](Scanner& s) { s.offset = 29'000, s.limit = UINT64_MAX; }), "[]");

@@ -4,6 +4,7 @@
 
 #include "platform/engine/project.h"
 #include "platform/runtime/task.h"
+#include "tamber-core/projection.h"
 #include "tamber-query/planner.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/updater.h"
@@ -29,7 +30,7 @@ Result<> check_new_names(const Schema& schema, const std::vector<ArrowFieldPtr>&
 Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFieldPtr>& fields) {
   Schema merged = TRY(dataset.schema()->merge(ArrowSchema{fields}));
   merged.assign_missing_ids(dataset.manifest()->max_field_id());
-  TRY(merged.validate());
+  TRY(validate_columns(merged));
   return std::make_shared<const Schema>(std::move(merged));
 }
 
@@ -56,7 +57,7 @@ Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std:
 const Field* find_column(const Dataset& dataset, const std::string& path) { return dataset.schema()->field(path); }
 
 Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
-  TRY(schema.validate());
+  TRY(validate_columns(schema));
   op::Project operation{std::make_shared<const Schema>(std::move(schema))};
   return commit(dataset, {.read_version = dataset.version(), .operation = std::move(operation)});
 }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/base/log.h"
+#include "tamber-core/projection.h"
 #include "tamber/io/commit/auto_cleanup.h"
 #include "tamber/io/commit/commit.h"
 
@@ -29,7 +30,7 @@ std::string duration_text(std::chrono::seconds duration) {
 
 Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
   Schema schema = TRY(Schema::from_arrow(*rows.schema()));
-  TRY(schema.validate());
+  TRY(validate_columns(schema));
   FileVersion version = resolve(options.version.value_or(FileVersion::V2_0));
   OpenOptions open = options.open;
   if (!open.session) open.session = std::make_shared<Session>();
@@ -64,7 +65,7 @@ Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOp
 Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOptions& options) {
   if (options.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.uri());
   Schema data = TRY(Schema::from_arrow(*rows.schema()));
-  TRY(data.validate());
+  TRY(validate_columns(data));
   TRY(table.manifest()->check_writable());
   FileVersion version = TRY(table.manifest()->data_format.file_version());
   CommitOptions commit_options;

@@ -95,13 +95,18 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     case 'D': return join_deletions(own, other);
     case 'F': return retry_if(overlaps(own, other));
 
-    // A column changed its type and thus its id: the new rows' values would be lost with the old id.
+    // A column changed its type and thus its id: the new rows' values would be lost with the old id. Or there is a new
+    // column that may not be null, and the rows have no value for it.
     case 'L': {
       auto& schema = *std::get<op::Merge>(other).schema;
-      for (auto& fragment : std::get<op::Append>(operation).fragments)
-        for (auto& file : fragment.files)
-          for (int32_t id : file.fields)
-            if (id >= 0 && !schema.field(id)) return Verdict::Retry;
+      for (auto& fragment : std::get<op::Append>(operation).fragments) {
+        std::unordered_set<int32_t> stored;
+        for (auto& file : fragment.files) stored.insert(file.fields.begin(), file.fields.end());
+        for (int32_t id : stored)
+          if (id >= 0 && !schema.field(id)) return Verdict::Retry;
+        for (const Field& field : schema.fields)
+          if (!field.nullable && !stored.contains(field.id)) return Verdict::Retry;
+      }
       return Verdict::Fine;
     }
 

@@ -1,0 +1,148 @@
+#include "tamberdb/database.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "platform/arrow/text.h"
+#include "platform/base/random.h"
+#include "tamberdb/error.h"
+
+namespace tamber::db {
+namespace {
+
+const ArrowSchemaPtr kColumns = schema({field("id", int32())});
+
+class Databases : public testing::Test {
+ protected:
+  ~Databases() override { std::filesystem::remove_all(folder_); }
+
+  std::shared_ptr<Database> connect(std::optional<std::chrono::nanoseconds> interval = {}) {
+    return Database::connect(folder_, {.read_consistency_interval = interval}).value();
+  }
+  static Result<std::shared_ptr<Table>> create(Database& database, const std::string& name, std::string_view rows,
+                                               WriteMode mode = WriteMode::Create) {
+    return database.create_table(name, kColumns, {parse_batch(kColumns, rows).value()}, mode);
+  }
+  static Result<> add(Table& table, std::string_view rows, WriteMode mode = WriteMode::Append) {
+    return table.add(kColumns, {parse_batch(kColumns, rows).value()}, mode);
+  }
+  // "1 2 3", ascending, or the error.
+  static std::string ids(const Result<std::shared_ptr<Table>>& table) {
+    if (!table) return table.error().display();
+    auto stream = (*table)->search({});
+    if (!stream) return stream.error().display();
+    auto batches = collect(**stream);
+    if (!batches) return batches.error().display();
+    std::vector<int> ids;
+    for (auto& batch : *batches)
+      for (int id : batch.column<int32_t>(0)) ids.push_back(id);
+    std::ranges::sort(ids);
+    return fmt::format("{}", fmt::join(ids, " "));
+  }
+
+  const std::string folder_ = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
+};
+
+TEST_F(Databases, CreateTablesInEachMode) {
+  auto database = connect();
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":1}])")), "1");
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":2}])")), "Table 't' already exists");
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":2}])", WriteMode::Append)), "1 2");
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":3}])", WriteMode::Overwrite)), "3");
+  EXPECT_EQ(ids(create(*database, "new", R"([{"id":4}])", WriteMode::Append)), "4");
+  EXPECT_EQ(ids(database->open_table("t")), "3");
+}
+
+TEST_F(Databases, ListWhatIsCalledLikeATable) {
+  auto database = connect();
+  for (const char* name : {"b", "B", "a.b", ".."}) ASSERT_TRUE(create(*database, name, "[]"));
+  for (const char* name : {"c.tamber.tmp", "c.TAMBER", ".tamber", "notes.txt"}) std::ofstream(folder_ + "/" + name);
+  EXPECT_EQ(database->table_names().value(), (std::vector<std::string>{"..", "B", "a.b", "b"}));
+  for (const char* name : {"a/b", "a b", "b\n", "caf\xc3\xa9"})
+    EXPECT_TRUE(create(*database, name, "[]").error().is(kInvalidTableName)) << name;
+  ASSERT_TRUE(database->drop_table(".."));
+  EXPECT_TRUE(database->drop_table("../b").error().is(kTableNotFound));
+  EXPECT_EQ(database->table_names().value(), (std::vector<std::string>{"B", "a.b", "b"}));
+}
+
+// Neither handle knows what the other one wrote.
+TEST_F(Databases, HandlesLoseNoChangeOfOneAnother) {
+  auto database = connect();
+  auto first = create(*database, "t", R"([{"id":1},{"id":10}])").value();
+  auto second = database->open_table("t").value();
+  auto count_up = [](Table& table) { return table.update("id < 100", {{"id", "id + 1"}}); };
+  EXPECT_EQ(count_up(*first).value(), 2u);
+  EXPECT_EQ(count_up(*second).value(), 2u);
+  EXPECT_EQ(ids(second), "3 12");
+  ASSERT_TRUE(second->remove("id = 12"));
+
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 4; ++i)
+    writers.emplace_back([&, table = i % 2 ? first : second, i] {
+      for (int j = 0; j < 5; ++j) {
+        EXPECT_TRUE(count_up(*table));
+        EXPECT_TRUE(add(*table, fmt::format(R"([{{"id":{}}}])", 100 + 10 * i + j)));
+      }
+    });
+  writers.clear();
+  EXPECT_EQ(ids(database->open_table("t")),
+            "23 100 101 102 103 104 110 111 112 113 114 120 121 122 123 124 130 131 132 133 134");
+}
+
+// Whoever still holds a table that is gone must not write into the one that took its place.
+TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
+  auto database = connect();
+  auto old = create(*database, "t", R"([{"id":1}])").value();
+  ASSERT_TRUE(add(*old, R"([{"id":2}])"));
+  ASSERT_TRUE(database->drop_table("t"));
+  EXPECT_FALSE(add(*old, R"([{"id":3}])"));
+  EXPECT_FALSE(add(*old, R"([{"id":3}])", WriteMode::Overwrite));
+  EXPECT_FALSE(old->remove("true"));
+  EXPECT_TRUE(database->open_table("t").error().is(kTableNotFound));
+
+  // With fewer versions, as many, and more than the old one had.
+  for (int more = 0; more < 3; ++more) {
+    auto table = more == 0 ? create(*database, "t", R"([{"id":9}])").value() : database->open_table("t").value();
+    if (more > 0) {
+      ASSERT_TRUE(add(*table, R"([{"id":9}])"));
+    }
+    EXPECT_FALSE(add(*old, R"([{"id":3}])"));
+    EXPECT_FALSE(add(*old, R"([{"id":3}])", WriteMode::Overwrite));
+    EXPECT_FALSE(old->update({}, {{"id", "0"}}));
+    EXPECT_FALSE(old->remove("true"));
+    EXPECT_FALSE(old->drop_columns({"id"}));
+    EXPECT_EQ(ids(database->open_table("t")), more == 0 ? "9" : more == 1 ? "9 9" : "9 9 9");
+  }
+}
+
+TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {
+  auto writer = create(*connect(), "t", R"([{"id":1}])").value();
+  auto never = connect()->open_table("t").value();
+  auto always = connect(std::chrono::nanoseconds(0))->open_table("t").value();
+  auto rarely = connect(std::chrono::hours(1))->open_table("t").value();
+  ASSERT_TRUE(add(*writer, R"([{"id":2}])"));
+  EXPECT_EQ(ids(writer), "1 2");
+  EXPECT_EQ(ids(never), "1");
+  EXPECT_EQ(ids(always), "1 2");
+  EXPECT_EQ(ids(rarely), "1");
+  ASSERT_TRUE(add(*never, R"([{"id":3}])"));
+  EXPECT_EQ(ids(never), "1 2 3");
+}
+
+TEST_F(Databases, StayWhereTheyWereConnected) {
+  auto before = std::filesystem::current_path();
+  std::filesystem::create_directories(folder_);
+  std::filesystem::current_path(folder_);
+  auto database = Database::connect("here", {}).value();
+  std::filesystem::current_path(before);
+  ASSERT_TRUE(create(*database, "t", R"([{"id":1}])"));
+  EXPECT_TRUE(std::filesystem::exists(folder_ + "/here/t.tamber"));
+  EXPECT_EQ(ids(database->open_table("t")), "1");
+}
+
+}  // namespace
+}  // namespace tamber::db
