@@ -3,15 +3,15 @@
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 // Runs each of `ways` ({name: async () => …}) `rounds` times in turns after one warm-up, and prints the median times and
-// their ratio to the last, which is the measure.
+// their ratio to the last, which is the measure. A way that returns a number has measured its time itself.
 export async function comparePairs(title, ways, { rounds = 7 } = {}) {
   const names = Object.keys(ways);
   const times = Object.fromEntries(names.map((name) => [name, []]));
   for (let round = -1; round < rounds; ++round) {
     for (const name of names) {
       const begin = performance.now();
-      await ways[name]();
-      if (round >= 0) times[name].push(performance.now() - begin);
+      const measured = await ways[name]();
+      if (round >= 0) times[name].push(typeof measured === 'number' ? measured : performance.now() - begin);
     }
   }
   const measure = median(times[names.at(-1)]);

@@ -8,13 +8,59 @@
 namespace tamber {
 namespace {
 
-// From this size on a piece is worth a read of its own, straight to where it belongs.
-constexpr uint64_t kReadInPlace = 64 << 10;
-// And from this size on a column is worth all cores. Scans, which read many batches at once, stay below it.
+// So many reads, or so many bytes, are worth all cores. Scans, which read many batches at once, stay below that.
+constexpr size_t kSharedOut = 256;
 constexpr uint64_t kReadByAll = 64 << 20;
 
-// So many ranges make it worth to share the system calls among all cores.
-constexpr size_t kSharedOut = 256;
+// What lies so close together costs less to copy with what is between than by itself. A block of that is small enough
+// for the stack and for the processor's cache.
+constexpr uint64_t kNear = 8 << 10;
+constexpr uint64_t kTogether = 64 << 10;
+
+// The ranges one after the other, if the page cache has them all.
+std::optional<Buffer> gather_now(const FileScheduler& file, std::span<const ByteRange> ranges) {
+  struct Read {
+    size_t first;  // of the ranges that it serves
+    ByteRange bytes;
+    uint64_t place;  // in the result
+  };
+  std::vector<Read> reads;
+  uint64_t size = 0;
+  for (size_t i = 0; i < ranges.size(); ++i) {
+    const ByteRange& range = ranges[i];
+    ByteRange* last = reads.empty() ? nullptr : &reads.back().bytes;
+    if (last && range.begin >= last->end && range.begin - last->end <= kNear && range.end - last->begin <= kTogether)
+      last->end = range.end;
+    else
+      reads.push_back({i, range, size});
+    size += range.size();
+  }
+  MutableBuffer all(size);
+  std::atomic<bool> complete = true;
+  auto read_some = [&](size_t begin, size_t end) -> Result<> {
+    uint8_t block[kTogether];
+    for (size_t i = begin; i < end && complete; ++i) {
+      const auto& [first, bytes, place] = reads[i];
+      uint8_t* to = all.data() + place;
+      size_t behind = i + 1 < reads.size() ? reads[i + 1].first : ranges.size();
+      if (behind - first == 1) {
+        if (!file.read_into_now(bytes.begin, {to, bytes.size()})) complete = false;
+        continue;
+      }
+      if (!file.read_into_now(bytes.begin, {block, bytes.size()})) complete = false;
+      for (const ByteRange& range : ranges.subspan(first, behind - first)) {
+        std::memcpy(to, block + (range.begin - bytes.begin), range.size());
+        to += range.size();
+      }
+    }
+    return {};
+  };
+  bool by_all = reads.size() >= 2 * kSharedOut || size >= kReadByAll;
+  auto read =
+      by_all ? parallel_for(reads.size(), size >= kReadByAll ? 1 : kSharedOut, read_some) : read_some(0, reads.size());
+  if (!read || !complete) return std::nullopt;
+  return std::move(all).freeze();
+}
 
 std::optional<std::vector<Buffer>> read_now(const FileScheduler& file, std::span<const ByteRange> ranges) {
   if (ranges.size() < 2 * kSharedOut) return file.read_now(ranges);
@@ -57,24 +103,8 @@ std::optional<std::vector<Buffer>> PageBytes::get(std::span<const ByteRange> ran
 }
 
 std::optional<Buffer> PageBytes::get_joined(std::span<const ByteRange> ranges) {
-  uint64_t size = 0;
-  for (const ByteRange& range : ranges) size += range.size();
-  if (ranges.size() > 1 && size / ranges.size() >= kReadInPlace && fetched_.empty() && missing_.empty()) {
-    MutableBuffer all(size);
-    std::vector<uint64_t> places;
-    for (uint64_t at = 0; const ByteRange& range : ranges) {
-      places.push_back(at);
-      at += range.size();
-    }
-    std::atomic<bool> complete = true;
-    auto read =
-        parallel_for(ranges.size(), size < kReadByAll ? ranges.size() : 1, [&](size_t begin, size_t end) -> Result<> {
-          for (size_t i = begin; i < end && complete; ++i)
-            if (!file_.read_into_now(ranges[i].begin, {all.data() + places[i], ranges[i].size()})) complete = false;
-          return {};
-        });
-    if (read && complete) return std::move(all).freeze();
-  }
+  if (ranges.size() > 1 && fetched_.empty() && missing_.empty() && !file_.reader()->resident())
+    if (auto all = gather_now(file_, ranges)) return all;
   auto pieces = get(ranges);
   if (!pieces) return std::nullopt;
   return pieces->size() == 1 ? std::move(pieces->front()) : joined(*pieces);

@@ -271,18 +271,14 @@ struct FileRead::Plan {
   Result<RecordBatch> decode(std::span<const RowRange> rows, uint64_t at) const {
     PageBytes bytes(file, priority + at, *shared);
     while (true) {
-      std::optional<RecordBatch> batch;
-      auto decoded = on_compute([&]() -> Result<> {
-        RecordBatch result{projection.arrow, count_rows(rows), {}};
-        BatchDecoder decoder(*metadata, projection, bytes);
-        for (size_t i = 0; i < projection.schema->fields.size(); ++i)
-          result.columns.push_back(
-              TRY(decoder.read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows)));
-        if (bytes.complete()) batch = std::move(result);
-        return {};
-      });
-      if (!decoded) return std::unexpected(naming(file, decoded.error()));
-      if (batch) return *std::move(batch);
+      RecordBatch batch{projection.arrow, count_rows(rows), {}};
+      BatchDecoder decoder(*metadata, projection, bytes);
+      for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
+        auto column = decoder.read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows);
+        if (!column) return std::unexpected(naming(file, column.error()));
+        batch.columns.push_back(*std::move(column));
+      }
+      if (bytes.complete()) return batch;
       TRY(bytes.fetch());
     }
   }
@@ -315,7 +311,7 @@ struct FileRead::Plan {
         run = std::ranges::upper_bound(runs, row, {}, [](const Run& each) { return each.rows.begin; }) - 1;
       places.push_back(run->place + row - static_cast<uint32_t>(run->rows.begin));
     }
-    return on_compute([&] { return take(batch, places); });
+    return take(batch, places);
   }
 };
 

@@ -33,7 +33,7 @@ struct FileProjection {
 };
 
 // One batch on its way. read() may be called once, by any thread that may wait; several batches of one read at the same
-// time. What lies in the page cache is read and decoded on the compute pool without a thread switch in between.
+// time. What lies in the page cache is read and decoded without a thread switch.
 struct FileBatch {
   uint32_t num_rows;
   std::move_only_function<Result<RecordBatch>()> read;

@@ -36,7 +36,7 @@ TEST(Ipc, FilesKeepEverything) {
   for (bool zstd : {false, true}) {
     RecordBatch batch = sample();
     Buffer file = write_ipc_file(batch.schema, {{batch, batch.slice(0, 0), batch.slice(7, 9)}}, {.zstd = zstd}).value();
-    EXPECT_EQ(file.text().substr(0, 64), std::string("ARROW1") + std::string(58, '\0'));
+    EXPECT_EQ(file.text().substr(0, 64), std::string("ARROW1").append(58, '\0'));
     auto read = read_ipc_file(file).value();
     ASSERT_EQ(read.batches.size(), 3u);
     EXPECT_TRUE(equal(read.batches[0], batch));

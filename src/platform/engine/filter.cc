@@ -17,16 +17,14 @@ class FilterNode final : public MapNode {
 
  protected:
   Result<Map> start(const TaskContext&) const override {
-    return [condition = condition_, columns = columns_, schema = schema_](RecordBatch batch) {
-      return on_compute([&]() -> Result<RecordBatch> {
-        Bitmap keep = TRY(select(*condition, batch));
-        RecordBatch wanted{schema, batch.num_rows, {}};
-        if (!columns)
-          wanted.columns = std::move(batch.columns);
-        else
-          for (size_t i : *columns) wanted.columns.push_back(batch.columns[i]);
-        return filter(wanted, keep);
-      });
+    return [condition = condition_, columns = columns_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
+      Bitmap keep = TRY(select(*condition, batch));
+      RecordBatch wanted{schema, batch.num_rows, {}};
+      if (!columns)
+        wanted.columns = std::move(batch.columns);
+      else
+        for (size_t i : *columns) wanted.columns.push_back(batch.columns[i]);
+      return filter(wanted, keep);
     };
   }
 

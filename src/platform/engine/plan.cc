@@ -12,6 +12,10 @@ namespace {
 constexpr size_t kBytesAhead = 32 << 20;
 constexpr size_t kBatchesAhead = 256;
 
+// Helpers of all streams together. When many streams are read at once, their readers alone keep the cores busy.
+std::atomic<size_t> helping = 0;
+using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
+
 // The reader and its helpers take pieces of work themselves, one after the other. To hand over each piece to a thread
 // that is woken for it would take longer than many of them do.
 class AheadStream final : public BatchStream {
@@ -90,8 +94,11 @@ class AheadStream final : public BatchStream {
     if (!may_begin()) return;
     auto idle = std::ranges::find_if(helpers_, [](const Helper& helper) { return !helper.running; });
     if (idle == helpers_.end()) return;
+    size_t others = helping++;
+    Permit permit(&helping);
+    if (others >= compute_width()) return;
     idle->running = true;
-    idle->task.emplace(jobs(), [this, helper = &*idle]() -> Result<> {
+    idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
       while (run_one()) {
       }
       helper->running = false;

@@ -53,8 +53,7 @@ Result<RecordBatch> project(const RecordBatch& batch, std::span<const NamedExpre
       result.columns.push_back(batch.columns[*index]);
       continue;
     }
-    result.columns.push_back(TRY(on_compute(
-        [&]() -> Result<ArrayPtr> { return TRY(column.expression->evaluate(batch)).expand(batch.num_rows); })));
+    result.columns.push_back(TRY(TRY(column.expression->evaluate(batch)).expand(batch.num_rows)));
   }
   return result;
 }

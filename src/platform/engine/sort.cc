@@ -16,10 +16,8 @@ constexpr uint64_t kMostKept = 1'000'000;
 
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                            std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
-  return on_compute([&]() -> Result<RecordBatch> {
-    auto all = TRY(concat(schema, batches));
-    return take(all, TRY(sort_rows(all, keys, limit)));
-  });
+  auto all = TRY(concat(schema, batches));
+  return take(all, TRY(sort_rows(all, keys, limit)));
 }
 
 // Gives back what it reserved.

@@ -13,7 +13,7 @@ namespace tamber::platform {
 
 Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(size_t, size_t)>& body) {
   if (count == 0) return {};
-  if (count <= grain) return on_compute([&] { return body(0, count); });
+  if (count <= grain) return catching([&] { return body(0, count); });
 #ifdef __SANITIZE_THREAD__
   // ThreadSanitizer cannot see into oneTBB and takes each of its hand-overs for a race. Tasks it understands.
   const size_t length = std::max(grain, count / 16 + 1);
@@ -26,7 +26,8 @@ Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(s
   std::mutex mutex;
   std::optional<Error> failure;
   oneapi::tbb::task_group_context context;
-  TRY(on_compute([&]() -> Result<> {
+  compute();  // has set how many threads the library may have
+  TRY(catching([&]() -> Result<> {
     oneapi::tbb::parallel_for(
         oneapi::tbb::blocked_range<size_t>(0, count, grain ? grain : 1),
         [&](const oneapi::tbb::blocked_range<size_t>& part) {

@@ -45,8 +45,6 @@ class ThreadPool final : public Pool {
     }
   }
 
-  void run_for_caller(Runnable& work) override { work.run(); }
-
  private:
   void serve() {
     pthread_setname_np(pthread_self(), name_);
@@ -82,12 +80,6 @@ class ComputePool final : public Pool {
   bool submit(std::shared_ptr<Runnable> work) override {
     arena_.enqueue([work = std::move(work)] { work->run(); });
     return true;
-  }
-
-  // A caller that finds the arena full sleeps until one of its threads has done the work, so however many jobs
-  // compute at once, the cores are not fought over.
-  void run_for_caller(Runnable& work) override {
-    arena_.execute([&] { work.run(); });
   }
 
  private:

@@ -1,11 +1,11 @@
 // Where work runs. Three pools, for three kinds of work:
 //
 //   jobs()     may wait for anything. Grows on demand, at most 512 threads. Each call from JavaScript is a job.
-//   compute()  never waits for I/O: decoding, filtering, distances. One thread a core, shared by nested parallel loops.
+//   compute()  never waits for I/O: encoding, parallel loops. One thread a core.
 //   io()       system calls that may block on a device.
 //
-// Waiting goes down this list, never up. Pools are made on first use and never destroyed, since their threads may
-// still run while the process exits.
+// Waiting goes down this list, never up. A job that needs something computed does it itself, on its own thread. Pools
+// are made on first use and never destroyed, since their threads may still run while the process exits.
 #pragma once
 
 #include <cstddef>
@@ -30,9 +30,6 @@ class Pool {
   // Runs the work later on one of the pool's threads. False when no thread could be had at all and none exists: then
   // nobody will run it. Any thread may call this.
   virtual bool submit(std::shared_ptr<Runnable> work) = 0;
-
-  // Runs the work for the calling thread, which waits for it anyway: on this very thread where the pool has room.
-  virtual void run_for_caller(Runnable& work) = 0;
 };
 
 Pool& jobs();

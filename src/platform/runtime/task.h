@@ -22,7 +22,7 @@ class Task {
  public:
   template <class Work>
   requires std::is_invocable_r_v<Result<T>, Work&> Task(Pool& pool, Work work)
-      : pool_(&pool), state_(std::make_shared<State>(std::move(work))) {
+      : state_(std::make_shared<State>(std::move(work))) {
     pool.submit(state_);
   }
 
@@ -39,7 +39,6 @@ class Task {
   Task& operator=(Task&& other) noexcept {
     if (this != &other) {
       drop();
-      pool_ = other.pool_;
       state_ = std::move(other.state_);
     }
     return *this;
@@ -47,7 +46,7 @@ class Task {
   ~Task() { drop(); }
 
   Result<T> wait() {
-    if (state_->phase == kNew) pool_->run_for_caller(*state_);
+    if (state_->phase == kNew) state_->run();
     state_->join();
     Result<T> result = std::move(*state_->result);
     state_.reset();
@@ -94,24 +93,8 @@ class Task {
     state_.reset();
   }
 
-  Pool* pool_ = nullptr;
   std::shared_ptr<State> state_;
 };
-
-// Runs work on the compute pool for a caller that waits for it: `auto batch = TRY(on_compute([&] { return decode();
-// }))`.
-template <class Work>
-auto on_compute(Work&& work) -> decltype(work()) {
-  struct Call final : Runnable {
-    explicit Call(Work& work) : work(work) {}
-    void run() noexcept override { result.emplace(catching(work)); }
-    Work& work;
-    std::optional<decltype(work())> result;
-  };
-  Call call(work);
-  compute().run_for_caller(call);
-  return std::move(*call.result);
-}
 
 // The next results of a sequence of tasks, in order, with at most `width` of them begun ahead. This is how scans use
 // all cores and hide the time of reads. After the first error or the end there is nothing more. One consumer; dropping

@@ -21,12 +21,10 @@ Result<std::vector<uint32_t>> matching_rows(const FileFragment& fragment, const 
     return Task<std::vector<uint32_t>>(
         jobs(), [&condition, batch = std::move(*batch)]() mutable -> Result<std::vector<uint32_t>> {
           RecordBatch rows = TRY(batch.read());
-          return on_compute([&]() -> Result<std::vector<uint32_t>> {
-            std::vector<uint32_t> offsets;
-            auto addresses = rows.columns.back()->as<uint64_t>();
-            TRY(select(condition, rows)).for_each_set([&](size_t i) { offsets.push_back(offset_of(addresses[i])); });
-            return offsets;
-          });
+          std::vector<uint32_t> offsets;
+          auto addresses = rows.columns.back()->as<uint64_t>();
+          TRY(select(condition, rows)).for_each_set([&](size_t i) { offsets.push_back(offset_of(addresses[i])); });
+          return offsets;
         });
   });
   std::vector<uint32_t> offsets;

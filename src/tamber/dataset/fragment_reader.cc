@@ -108,7 +108,7 @@ std::optional<FileBatch> FragmentRead::next() {
     RecordBatch batch = TRY(state.join(std::move(parts), count));
     if (state.schema == state.stored && !state.row_columns.deletions) return batch;
     RowSelection rows = TRY(plan->rows.slice(at, count));
-    batch = TRY(on_compute([&] { return finish_rows(batch, rows, state.row_columns); }));
+    batch = TRY(finish_rows(batch, rows, state.row_columns));
     batch.schema = state.schema;
     return batch;
   };

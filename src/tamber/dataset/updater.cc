@@ -91,7 +91,7 @@ Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
     bool deleted = reader_.deletions()->contains(static_cast<uint32_t>(offset));
     rows.push_back(deleted ? (next ? next - 1 : 0) : next++);
   }
-  return writer_->write(TRY(on_compute([&] { return take(values, rows); })));
+  return writer_->write(TRY(take(values, rows)));
 }
 
 Result<Fragment> Updater::finish() {

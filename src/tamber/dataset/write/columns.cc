@@ -42,11 +42,8 @@ Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std:
     Updater updater = TRY(Updater::open(fragment, {.columns = inputs}));
     while (auto batch = TRY(updater.next())) {
       RecordBatch values{output, batch->num_rows, {}};
-      TRY(on_compute([&]() -> Result<> {
-        for (const auto& [expression, name] : expressions)
-          values.columns.push_back(TRY(TRY(expression->evaluate(*batch)).expand(batch->num_rows)));
-        return {};
-      }));
+      for (const auto& [expression, name] : expressions)
+        values.columns.push_back(TRY(TRY(expression->evaluate(*batch)).expand(batch->num_rows)));
       TRY(updater.update(values));
     }
     fragments.push_back(TRY(updater.finish()));

@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "platform/engine/sort.h"
-#include "platform/runtime/task.h"
 
 namespace tamber {
 namespace {
@@ -63,36 +62,35 @@ class DistanceNode final : public MapNode {
  protected:
   Result<Map> start(const TaskContext&) const override {
     return [vectors = vectors_, query = query_, count = count_, range = range_, others = others_,
-            none = make_empty(schema_), bound = std::make_shared<Bound>(count_)](RecordBatch batch) {
-      return on_compute([&]() -> Result<RecordBatch> {
-        std::vector<float> distances(batch.num_rows);
-        Bitmap valid = query.distances(*batch.columns[vectors], distances.data());
-        float farthest = bound->get();
-        std::vector<uint32_t> rows;
-        for (uint32_t row = 0; row < batch.num_rows; ++row) {
-          float distance = distances[row];
-          if (nearer(farthest, distance) || (valid.present() && !valid[row])) continue;
-          if ((range.lower && !(distance >= *range.lower)) || (range.upper && !(distance < *range.upper))) continue;
-          rows.push_back(row);
-        }
-        if (rows.size() > count) {
-          auto before = [&](uint32_t left, uint32_t right) {
-            return nearer(distances[left], distances[right]) ||
-                   (!nearer(distances[right], distances[left]) && left < right);
-          };
-          std::ranges::nth_element(rows, rows.begin() + static_cast<ptrdiff_t>(count), before);
-          rows.resize(count);
-          std::ranges::sort(rows);
-        }
-        if (rows.empty()) return none;
-        std::vector<float> kept;
-        for (uint32_t row : rows) kept.push_back(distances[row]);
-        bound->add(kept);
-        RecordBatch result = TRY(take(batch.project(others), rows));
-        result.columns.push_back(make_fixed(float32(), std::move(kept)));
-        result.schema = none.schema;
-        return result;
-      });
+            none = make_empty(schema_),
+            bound = std::make_shared<Bound>(count_)](RecordBatch batch) -> Result<RecordBatch> {
+      std::vector<float> distances(batch.num_rows);
+      Bitmap valid = query.distances(*batch.columns[vectors], distances.data());
+      float farthest = bound->get();
+      std::vector<uint32_t> rows;
+      for (uint32_t row = 0; row < batch.num_rows; ++row) {
+        float distance = distances[row];
+        if (nearer(farthest, distance) || (valid.present() && !valid[row])) continue;
+        if ((range.lower && !(distance >= *range.lower)) || (range.upper && !(distance < *range.upper))) continue;
+        rows.push_back(row);
+      }
+      if (rows.size() > count) {
+        auto before = [&](uint32_t left, uint32_t right) {
+          return nearer(distances[left], distances[right]) ||
+                 (!nearer(distances[right], distances[left]) && left < right);
+        };
+        std::ranges::nth_element(rows, rows.begin() + static_cast<ptrdiff_t>(count), before);
+        rows.resize(count);
+        std::ranges::sort(rows);
+      }
+      if (rows.empty()) return none;
+      std::vector<float> kept;
+      for (uint32_t row : rows) kept.push_back(distances[row]);
+      bound->add(kept);
+      RecordBatch result = TRY(take(batch.project(others), rows));
+      result.columns.push_back(make_fixed(float32(), std::move(kept)));
+      result.schema = none.schema;
+      return result;
     };
   }
 

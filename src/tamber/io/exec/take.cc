@@ -74,7 +74,7 @@ class RowFetcher {
         parts.push_back(std::move(null_row));
       }
       if (parts.empty()) return make_empty(columns_.to_arrow());
-      batch = TRY(on_compute([&] { return interleave(parts, places); }));
+      batch = TRY(interleave(parts, places));
     }
     // Readers mark deleted rows by a null address, which has served its purpose then.
     if (live) *live = batch.columns.back()->validity;
