@@ -372,10 +372,11 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
         for (uint64_t row = each.begin; row < each.end; ++row) plan->offsets.push_back(static_cast<uint32_t>(row));
     }
   } else {
-    // A read of its own costs as much as some thousand bytes that are passed over.
+    // To leave out a few narrow values costs more than to decode them too. Wide ones are picked from the bytes.
     uint64_t width = 0;
     for (const auto& field : projection.arrow->fields) width += byte_width(*field->type).value_or(32);
-    plan->gap = 4096 * projection.arrow->fields.size() / std::max<uint64_t>(width, 1);
+    uint64_t mean = std::max<uint64_t>(width / projection.arrow->fields.size(), 1);
+    plan->gap = mean < 128 ? 4096 / mean : 0;
     auto offsets = rows.get_if<Buffer>()->as<uint32_t>();
     for (uint32_t row : offsets)
       if (row >= total) return outside();
