@@ -22,7 +22,11 @@ class AheadStream final : public BatchStream {
  public:
   AheadStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
       : schema_(std::move(schema)), tasks_(std::move(tasks)), slots_(kBatchesAhead), helpers_(compute_width() - 1) {}
-  ~AheadStream() override { ended_ = true; }
+  ~AheadStream() override {
+    ended_ = true;
+    // A thread that has just been given work may be beginning another helper, which must not miss its end.
+    std::lock_guard asking(asking_);
+  }
 
   const ArrowSchemaPtr& schema() const override { return schema_; }
 

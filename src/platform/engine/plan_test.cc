@@ -96,5 +96,16 @@ TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
   }
 }
 
+// Threads that are just about to join in must not outlive the stream either.
+TEST(RunAhead, CanBeDroppedWhileItsThreadsBegin) {
+  for (int round = 0; round < 2000; ++round) {
+    auto stream = run_ahead(columns(), std::make_unique<Pieces>(100'000, [](int i) -> Result<RecordBatch> {
+                              if (i % 5 == 0) std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
+                              return batch_of(i);
+                            }));
+    for (int i = 0; i < round % 20; ++i) ASSERT_TRUE(stream->next().value());
+  }
+}
+
 }  // namespace
 }  // namespace tamber::platform
