@@ -7,7 +7,7 @@ const test = require('node:test');
 const arrow = require('apache-arrow');
 const lz4 = require('lz4js');
 const zstd = require('@bokuweb/zstd-wasm');
-const { connect, createTable, plain, search, tamber } = require('./support');
+const { connect, createTable, plain, random, search, tamber } = require('./support');
 
 const file = (table, options) => Buffer.from(arrow.RecordBatchFileWriter.writeAll(table, options).toUint8Array(true));
 const read = async (table) => arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, false));
@@ -52,10 +52,15 @@ const kept = {
   numbers: vector(new arrow.Dictionary(new arrow.Int32(), new arrow.Int8()), [7, null, 7]),
   nothing: vector(new arrow.Null(), [null, null, null]),
 };
-const refused = {
-  map: vector(map, [new Map([['x', 1]]), null, new Map()]),
-  interval: arrow.makeVector(arrow.makeData({ type: new arrow.IntervalYearMonth(), length: 1, data: new Int32Array(1) })),
-};
+const union = [new arrow.Field('a', new arrow.Int32(), true), new arrow.Field('b', new arrow.Utf8(), true)];
+const refused = [
+  [map, /has type Map, which is not supported/],
+  [new arrow.DenseUnion([0, 1], union), /has type Union, which is not supported/],
+  [new arrow.Utf8View(), /has type Utf8View, which is not supported/],
+  [new arrow.IntervalYearMonth(), /Unsupported data type: Interval/],
+  [new arrow.FixedSizeList(2, item(new arrow.Utf8())), /FixedSizeList.* cannot be stored/],
+  [new arrow.Dictionary(new arrow.Bool(), new arrow.Int8()), /Does not support Boolean as dictionary value type/],
+];
 
 test('types that tables hold come back as they went in, others are refused', async (t) => {
   const database = await connect(t);
@@ -67,10 +72,16 @@ test('types that tables hold come back as they went in, others are refused', asy
       assert.equal(`${result.schema.fields[1].type}`, `${column.type}`, name);
     }
   }
-  for (const [name, column] of Object.entries(refused)) {
-    await assert.rejects(async () => createTable(database, name, new arrow.Table({ [name]: column })), /has type Map, which is not supported|Unsupported data type: Interval/);
-    assert.ok(!(await tamber.databaseTableNames.call(database)).includes(name));
-  }
+  const table = await createTable(database, 'there', [{ id: 1 }]);
+  for (const [type, message] of refused)
+    for (const nested of [type, list(type)]) {
+      // Without rows too: nobody could add any.
+      const bytes = file(new arrow.Table(new arrow.Schema([item(nested)])));
+      await assert.rejects(async () => tamber.tableCreate.call(database, 'refused', bytes, 'create'), message);
+      await assert.rejects(async () => tamber.tableAdd.call(table, bytes, 'overwrite'), message);
+    }
+  assert.deepEqual(await tamber.databaseTableNames.call(database), ['t', 'there']);
+  assert.deepEqual(await search(table), [{ id: 1 }]);
 });
 
 test('batches of any number and size, with a dictionary that grows', async (t) => {
@@ -95,5 +106,52 @@ test('batches of any number and size, with a dictionary that grows', async (t) =
     assert.deepEqual(await search(table), expected);
     await tamber.tableAdd.call(table, bytes, 'append');
     assert.deepEqual(await search(table), [...expected, ...expected]);
+  }
+});
+
+test('rows without columns', async (t) => {
+  const database = await connect(t);
+  const nothing = new arrow.Schema([]);
+  const rows = new arrow.Table([new arrow.RecordBatch(nothing, arrow.makeData({ type: new arrow.Struct([]), length: 2 }))]);
+  const table = await createTable(database, 't', [{ id: 1 }]);
+  await tamber.tableAdd.call(table, file(rows), 'append');
+  assert.deepEqual(await search(table), [{ id: 1 }, { id: null }, { id: null }]);
+  assert.equal(await tamber.tableCountRows.call(await createTable(database, 'bare', rows)), 2);
+});
+
+// A type by chance, up to two levels deep, and how to make a value of it.
+function anyType(r, depth) {
+  if (depth === 0 || r.chance(0.5))
+    return r.pick([
+      [new arrow.Bool(), () => r.chance(0.5)],
+      [new arrow.Int16(), () => r.below(100) - 50],
+      [new arrow.Int64(), () => BigInt(r.below(1e9)) ** 2n],
+      [new arrow.Float64(), () => r.below(1e6) / 7],
+      [new arrow.Utf8(), () => r.pick(['', 'a', 'é', 'a longer text'])],
+      [new arrow.LargeBinary(), () => Uint8Array.of(r.below(256))],
+      [new arrow.DateDay(), () => new Date(86400000 * (r.below(40000) - 10000))],
+      [new arrow.Dictionary(new arrow.Utf8(), new arrow.Int32()), () => r.pick(['x', 'y', ''])],
+      [new arrow.FixedSizeList(2, item(new arrow.Float32())), () => [r.below(9), null]],
+    ]);
+  const [type, value] = anyType(r, depth - 1), [other, second] = anyType(r, depth - 1);
+  const some = (make) => (r.chance(0.2) && !(type instanceof arrow.Struct) ? null : make());
+  return r.pick([
+    [list(type), () => Array.from({ length: r.below(4) }, () => some(value))],
+    [new arrow.LargeList(item(type)), () => Array.from({ length: r.below(3) }, () => some(value))],
+    // A struct that is null comes back as one of nulls, so there is none here.
+    [new arrow.Struct([new arrow.Field('a', type, true), new arrow.Field('b', other, true)]), () => ({ a: some(value), b: second() })],
+  ]);
+}
+
+test('tables by chance', async () => {
+  const r = random(5);
+  const database = await tamber.databaseNew('memory:///', []);
+  for (let round = 0; round < 300; ++round) {
+    const [type, value] = anyType(r, 2);
+    const length = r.pick([0, 1, 9, 150]), nulls = type instanceof arrow.Struct ? 0 : r.pick([0, 0.3, 1]);
+    const column = vector(type, Array.from({ length }, () => (r.chance(nulls) ? null : value())));
+    const rows = new arrow.Table({ column }).slice(r.below(3));
+    const result = await read(await tamber.tableCreate.call(database, 't', file(rows), 'overwrite'));
+    assert.deepEqual(plain(result.toArray()), plain(rows.toArray()), `${type}, ${length} rows, round ${round}`);
   }
 });

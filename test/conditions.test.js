@@ -6,14 +6,7 @@ const assert = require('node:assert/strict');
 const test = require('node:test');
 const arrow = require('apache-arrow');
 const { DuckDBInstance } = require('@duckdb/node-api');
-const { connect, createTable, tamber } = require('./support');
-
-function random(seed) {
-  let state = seed;
-  const next = () => (state = (state * 48271) % 2147483647) / 2147483647;
-  const below = (count) => Math.floor(next() * count);
-  return { chance: (share) => next() < share, below, pick: (items) => items[below(items.length)] };
-}
+const { createTable, random, tamber } = require('./support');
 
 const words = ['', 'a', 'A', 'abc', 'aBc', 'b', 'ba', 'hello world', '100%', 'a_b', 'axb', 'Été', 'été', '日本', ' padded ', "it's", '1.5'];
 const days = ['2024-01-31', '2024-02-29', '1969-12-31', '1970-01-01', '2000-01-01', '1900-03-01'];
@@ -50,11 +43,19 @@ const literal = (value) =>
 
 // Selects by a condition on both sides; gives the ids, or that it was refused.
 let ours, theirs;
+async function find(condition) {
+  const [result, count] = await Promise.all([
+    tamber.tableSearch.call(ours, { _prefilter: true, _select: ['id'], _filter: condition }, false),
+    tamber.tableCountRows.call(ours, condition),
+  ]);
+  const ids = [...(arrow.tableFromIPC(result).getChild('id') ?? [])];
+  assert.equal(count, ids.length, `the count of ${condition}`);
+  return ids;
+}
 async function both(condition, there = condition) {
   const attempt = (rows) => rows.then((ids) => `${ids.map(Number)}`, (error) => `refused: ${error.message}`);
   return Promise.all([
-    attempt(tamber.tableSearch.call(ours, { _prefilter: true, _select: ['id'], _filter: condition }, false)
-      .then((result) => [...arrow.tableFromIPC(result).getChild('id') ?? []])),
+    attempt(find(condition)),
     attempt(theirs.runAndReadAll(`SELECT id FROM t WHERE (${there}) ORDER BY id`).then((result) => result.getRows().flat())),
   ]);
 }
@@ -95,6 +96,23 @@ test('every construct and function', async () => {
     ['regexp_like(s, \'^A\', \'i\')', "regexp_matches(s, '^A', 'i')"], ["regexp_match(s, 'b.$')", "regexp_matches(s, 'b.$')"],
     ["btrim(s) = 'padded'", "trim(s) = 'padded'"], ['array_has(l, 2)', 'list_contains(l, 2)'], ['`i32` = 1', 'i32 = 1'], ['i32 == 1', 'i32 = 1'],
     ['ts < now()', 'ts < now()::TIMESTAMP'], ['to_timestamp(0) = ts', "ts = '1970-01-01'"],
+    'i32::BIGINT = i64', "TRY_CAST('3' AS INT) = i32", 'CAST(b AS INT) = 1', 'CAST(f64 AS BOOLEAN) IS NULL', ['is_valid(i32)', 'i32 IS NOT NULL'],
+    ["arrow_cast(i32, 'Int64') = i64", 'i32 = i64'], ["s = \"it's\"", "s = 'it''s'"], 'i32 /* of all */ > 0', ["named_struct('y', i32)['y'] = 3", 'i32 = 3'],
+    "p['x'] = 1", 'p.x IN (1, 2)', 'l = [1, 2]', 'l[-1] = 2', 'l[9] IS NULL', ['array_element(l, 2) = 1', 'l[2] = 1'],
+    ['array_has_any(l, [1, 2])', 'list_has_any(l, [1, 2])'], ['array_has_all(l, [1, 2])', 'list_has_all(l, [1, 2])'],
+    'i32 IN (i8, u8, 3)', 'i32 NOT IN (p.x, 3)', 'i32 BETWEEN i8 AND 5', '(i32 > 3) = b', 'i32 IS NULL = b', "(s LIKE 'a%') IS NULL", '1 = 2', 'NULL',
+    "s LIKE 'a!_b' ESCAPE '!'", "s LIKE '%%'", "s LIKE ''", "t LIKE '日_'", 'f64 <> f64', 'round(f64, 1) = 3.7', 'abs(f64) > 2', 'greatest(s, t) = s',
+    "regexp_replace(s, '(a)(b)', '\\2\\1', 'g') = 'bac'", "rtrim(s, 'bc') = 'a'", "substr(s, 0, 2) = 'a'", "strpos(s, '本') = 2", "concat(s, i32) = 'a1'",
+    "date_part('quarter', d) = 4", "date_part('week', ts) = 53", "date_part('dow', d) = 0", "date_part('isodow', d) = 7", "date_part('doy', d) = 60",
+    "date_part('epoch', ts) < 0", "date_part('century', d) = 19", "date_trunc('week', d) = DATE '2024-01-29'", "date_trunc('hour', ts) = TIMESTAMP '1969-12-31 23:00:00'",
+    // Where we mean something else. Positions before a text's beginning are just that; there they count from its end.
+    ['substr(s, -1) = s', 's IS NOT NULL'],
+    // A century begins with its year 1, as date_part has it.
+    ["date_trunc('century', ts) = TIMESTAMP '2001-01-01 00:00:00'", "ts >= '2001-01-01'"],
+    // A negative number's root is no number, and no failure.
+    ['sqrt(i32) < 9', 'i32 >= 0'],
+    // Numbers with a point are doubles, not decimals.
+    ['0.1 + 0.2 > 0.3', 'true'],
   ];
   for (const one of cases) {
     const [got, expected] = await both(...[one].flat());
@@ -103,41 +121,57 @@ test('every construct and function', async () => {
   }
 });
 
-test('a thousand conditions by chance', async () => {
+test('two thousand conditions by chance', async () => {
   const r = random(2026);
+  // One of several texts, of which only the chosen one is made.
+  const any = (...makers) => r.pick(makers)();
   const number = (depth) =>
     depth <= 0 || r.chance(0.5) ? r.pick(['i8', 'i32', 'i64', 'u8', 'u32', 'f32', 'f64', 'p.x'])
-    : r.pick([() => r.pick(['0', '1', '-1', '5', '2.5']), () => `abs(${number(depth - 1)})`, () => `length(${string(depth - 1)})`,
-        () => `coalesce(${number(depth - 1)}, ${number(0)})`, () => `(CAST(i8 AS BIGINT) ${r.pick(['+', '-', '*'])} ${r.pick(['i32', '3'])})`])();
+    : any(
+        () => r.pick(['0', '1', '-1', '5', '2.5']),
+        () => `${r.pick(['abs', 'floor', 'round'])}(${number(depth - 1)})`,
+        () => `length(${string(depth - 1)})`,
+        () => `strpos(${string(depth - 1)}, ${string(0)})`,
+        () => r.pick(['l[1]', 'array_length(l)', 'CAST(b AS INT)', "date_part('year', d)"]),
+        () => `${r.pick(['coalesce', 'nullif', 'greatest', 'least'])}(${number(depth - 1)}, ${number(0)})`,
+        () => `(CAST(${r.pick(['i8', 'i32'])} AS BIGINT) ${r.pick(['+', '-', '*'])} ${r.pick(['i32', '3'])})`,
+        () => `(CAST(i32 AS BIGINT) ${r.pick(['/', '%'])} ${r.pick(['2', '-3'])})`);
   const string = (depth) =>
     depth <= 0 || r.chance(0.6) ? r.pick(['s', 't', 'k', 'p.name', "'a'", "'abc'", "''"])
-    : r.pick([() => `lower(${string(depth - 1)})`, () => `(${string(depth - 1)} || ${string(0)})`, () => `coalesce(${string(depth - 1)}, 'a')`])();
+    : any(
+        () => `${r.pick(['lower', 'upper', 'ltrim', 'rtrim'])}(${string(depth - 1)})`,
+        () => `(${string(depth - 1)} || ${string(0)})`,
+        () => `${r.pick(['coalesce', 'nullif', 'concat', 'greatest'])}(${string(depth - 1)}, ${string(0)})`,
+        () => `replace(${string(depth - 1)}, ${r.pick(["'a'", "'b'", "''"])}, 'x')`,
+        () => `substr(${string(depth - 1)}, ${r.pick(['0', '1', '2'])}, ${r.pick(['0', '1', '99'])})`);
+  const moment = () => r.pick(['ts', 'ts', 'd', 'd', "TIMESTAMP '2021-01-03 10:00:00'", "coalesce(d, DATE '1970-01-01')", 'CAST(ts AS DATE)']);
   const compare = () => r.pick(['=', '<>', '<', '<=', '>', '>=']);
   const simple = (depth) =>
-    r.pick([
+    any(
       () => `${r.pick(['i8', 'i32', 'i64', 'f32', 'f64'])} ${compare()} ${r.pick(['0', '1', '-1', '5'])}`,
       () => `${number(depth)} ${compare()} ${number(depth)}`,
       () => `${string(depth)} ${compare()} ${string(depth)}`,
-      () => `${r.pick(['s', 't', 'k'])} ${r.pick(['LIKE', 'NOT LIKE', 'ILIKE'])} '${r.pick(['a%', '%b%', '_', '%', 'a_c', 'É%', ''])}'`,
-      () => `i32 ${r.pick(['IN', 'NOT IN'])} (${Array.from({ length: 1 + r.below(10) }, () => r.pick(['0', '1', '2', '-4', '7', 'NULL']))})`,
-      () => `${r.pick(['s', 'k'])} ${r.pick(['IN', 'NOT IN'])} ('a', ${r.pick(["'abc'", 'NULL'])})`,
-      () => `i64 ${r.pick(['BETWEEN', 'NOT BETWEEN'])} ${r.pick(['-5', '0'])} AND ${r.pick(['1', 'NULL'])}`,
-      () => `(${r.pick([number(1), string(1), 'b', 'd'])}) IS ${r.pick(['NULL', 'NOT NULL'])}`,
-      () => r.pick(['b', 'NULL', 'TRUE', "d > DATE '2000-01-01'", 'ts < d']),
-    ])();
+      () => `${moment()} ${compare()} ${moment()}`,
+      () => `${string(1)} ${r.pick(['LIKE', 'NOT LIKE', 'ILIKE'])} '${r.pick(['a%', '%b%', '_', '%', 'a_c', 'É%', '', '%a'])}'`,
+      () => `${r.pick(['i32', 'i32 + 1'])} ${r.pick(['IN', 'NOT IN'])} (${Array.from({ length: 1 + r.below(10) }, () => r.pick(['0', '1', '2', '-4', '7', 'NULL']))})`,
+      () => `${string(1)} ${r.pick(['IN', 'NOT IN'])} ('a', ${r.pick(["'abc'", 'NULL'])})`,
+      () => `i64 ${r.pick(['BETWEEN', 'NOT BETWEEN'])} ${r.pick(['-5', 'i32'])} AND ${r.pick(['1', 'NULL'])}`,
+      () => `(${r.pick([number(1), string(1), 'b', 'd', 'l'])}) IS ${r.pick(['NULL', 'NOT NULL'])}`,
+      () => r.pick(['b', 'NULL', 'TRUE', 'b <> (i32 > 0)', "d > DATE '2000-01-01'"]));
   const condition = (depth) =>
     depth <= 0 || r.chance(0.3) ? simple(depth)
     : r.chance(0.2) ? `NOT (${condition(depth - 1)})`
     : r.chance(0.1) ? `(${condition(depth - 1)}) IS ${r.pick(['TRUE', 'NOT TRUE', 'FALSE', 'NOT FALSE'])}`
     : Array.from({ length: 2 + r.below(3) }, () => `(${condition(depth - 1)})`).join(r.pick([' AND ', ' OR ']));
   let compared = 0;
-  for (let i = 0; i < 1000; ++i) {
+  const compareNext = async () => {
     const text = condition(3);
     const [got, expected] = await both(text);
-    // What one side finds no meaning in, such as a text compared with a number, is nothing to compare.
-    if (expected.startsWith('refused') || got.startsWith('refused')) continue;
+    // What one side finds no meaning in, such as a column of integers compared with 2.5, is nothing to compare.
+    if (expected.startsWith('refused') || got.startsWith('refused')) return;
     ++compared;
     assert.equal(got, expected, text);
-  }
-  assert.ok(compared > 900, `${compared} were understood by both`);
+  };
+  for (let i = 0; i < 100; ++i) await Promise.all(Array.from({ length: 20 }, compareNext));
+  assert.ok(compared > 1600, `${compared} were understood by both`);
 });

@@ -28,4 +28,12 @@ async function search(table, query = {}) {
   return plain(tableFromIPC(result).toArray().map((row) => row.toJSON()));
 }
 
-module.exports = { addRows, connect, createTable, ipc, plain, search, tamber, temporaryDirectory };
+// Chance that is the same in every run.
+function random(seed) {
+  let state = seed;
+  const next = () => (state = (state * 48271) % 2147483647) / 2147483647;
+  const below = (count) => Math.floor(next() * count);
+  return { chance: (share) => next() < share, below, pick: (items) => items[below(items.length)] };
+}
+
+module.exports = { addRows, connect, createTable, ipc, plain, random, search, tamber, temporaryDirectory };

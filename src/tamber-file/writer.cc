@@ -56,6 +56,9 @@ Result<> check_field(const Field& field) {
         return fail(kNotSupported,
                     fmt::format("cannot encode a dictionary column whose value type is a logical type ({})",
                                 type->value->display()));
+      // Manifests keep dictionaries of these alone.
+      if (!is_numeric(type->value->id) && !is_text(type->value->id) && !is_bytes(type->value->id))
+        return fail(kIo, fmt::format("Does not support {} as dictionary value type", type->value->display()));
       return {};
     case TypeId::IntervalYearMonth:
     case TypeId::IntervalDayTime:
@@ -82,6 +85,11 @@ size_t offsets_size(const Array& lists) {
 }
 
 }  // namespace
+
+Result<> check_storable(const Schema& schema) {
+  for (const Field& field : schema.fields) TRY(check_field(field));
+  return {};
+}
 
 struct FileWriter::State {
   ObjectWriter object;
@@ -304,7 +312,7 @@ Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWr
   if (!options.max_page_bytes)
     options.max_page_bytes = environment_number("TAMBER_FILE_WRITER_MAX_PAGE_BYTES", 32 << 20, 1);
   TRY(schema.validate());
-  for (const Field& field : schema.fields) TRY(check_field(field));
+  TRY(check_storable(schema));
   Metadata metadata = std::exchange(schema.metadata, {});
   auto state = std::make_unique<State>(State{
       .object = std::move(object), .schema = std::move(schema), .metadata = std::move(metadata), .options = options});

@@ -21,12 +21,15 @@ struct WrittenFile {
   std::vector<std::pair<int32_t, uint32_t>> columns;
 };
 
+// Refuses types that could not be read back.
+Result<> check_storable(const Schema& schema);
+
 // Turns batches into one data file. Pages are encoded on all cores while earlier ones are written. Nobody sees the file
 // before finish(); dropped before that, nothing is left of it. After an error only dropping it is possible. One thread
 // at a time.
 class FileWriter {
  public:
-  // Refuses types that could not be read back, before anything is written. Every field of the schema has its id.
+  // Refuses what is not storable before anything is written. Every field of the schema has its id.
   static Result<FileWriter> create(ObjectWriter object, Schema schema, FileWriterOptions options = {});
   FileWriter(FileWriter&&) noexcept;
   ~FileWriter();

@@ -94,6 +94,8 @@ class BodyReader {
         array->values = TRY(next(rows * width)).aligned_to(width % 16 == 0 ? 16 : 8);
         if (layout == Layout::Dictionary) {
           array->dictionary = dictionaries_(field.dictionary);
+          // Writers leave out the dictionary of a column without values.
+          if (!array->dictionary && array->null_count() == rows) array->dictionary = make_nulls(type.value, 0);
           if (!array->dictionary) return damaged(fmt::format("dictionary {} is missing", field.dictionary));
           if (*array->dictionary->type != *type.value) return damaged("a dictionary has another type than its column");
         }
