@@ -31,6 +31,7 @@ test('the nearest rows come first, with their distances', async (t) => {
     { id: 499, vector: [499, 0], note: 'row 499', _distance: 1.5625 },
   ]);
   assert.deepEqual(ids(await search(table, { _queryVector: [0, 0] })), [0, 1, 2, 3, 4, 5, 7, 8, 9, 10]);
+  assert.deepEqual(await search(table, { _queryVector: [0, 0], _limit: 0.5 }), []);
   // Rows without a vector are never found, and of rows equally far the first are.
   const all = await search(table, { _queryVector: [10, 0], _limit: 5000, _select: ['id'] });
   assert.equal(all.length, 1000 - 142);
@@ -94,7 +95,6 @@ test('a vector column that is missing or one of several is an error', async (t) 
   const table = await line(t);
   await assert.rejects(search(table, { _queryVector: [1, 2, 3] }), /^Error: Invalid input, No vector column found to match with the query vector dimension: 3$/);
   await assert.rejects(search(table, { _queryVector: [] }), /query vector dimension: 0/);
-  await assert.rejects(search(table, { _queryVector: [1, 2], _limit: 0.5 }), /k must be positive/);
   await assert.rejects(search(table, { _queryVector: [1, 2], _metricType: 'hamming' }), /tamber error/);
   await assert.rejects(search(table, { _queryVector: [1, 2], _metricType: 'far' }), /Metric type 'far' is not supported/);
   const two = new arrow.Table({ a: arrow.vectorFromArray([[1, 2]], vectors(2)), b: arrow.vectorFromArray([[1, 2]], vectors(2)) });

@@ -34,7 +34,9 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
   // Vectors of bits come as bytes.
   auto type = TRY(reported(vector_type(schema, column)));
   if (type.item->id == TypeId::UInt8) vector = TRY(reported(cast(vector, type.item)));
-  return NearestQuery{std::move(column), std::move(vector), request.limit.value_or(10), request.distance};
+  // Who asks for no rows gets none, but only if the rest of the query is right.
+  uint64_t count = std::max<uint64_t>(request.limit.value_or(10), 1);
+  return NearestQuery{std::move(column), std::move(vector), count, request.distance};
 }
 
 }  // namespace

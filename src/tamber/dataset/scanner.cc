@@ -158,8 +158,9 @@ Result<PlanNodePtr> Scanner::nearest_plan(const Condition& condition, bool with_
   for (std::string_view name : {kRowId, kRowAddress})
     if (kept.contains(std::string(name)))
       columns.push_back({TRY(bind_expression(column(std::string(name)), *plan->schema())), std::string(name)});
-  return nearest_rows(project(std::move(plan), std::move(columns)), 0, std::move(query), nearest->count,
-                      nearest->range);
+  // Rows that are skipped are found first.
+  uint64_t count = nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
+  return nearest_rows(project(std::move(plan), std::move(columns)), 0, std::move(query), count, nearest->range);
 }
 
 Result<PlanNodePtr> Scanner::plan() const {

@@ -11,6 +11,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "tamber/dataset/delete.h"
+#include "tamber/dataset/scanner.h"
 #include "tamber/dataset/write/insert.h"
 #include "tamber/io/exec/scan.h"
 
@@ -172,6 +173,53 @@ TEST(Nearest, NeverFindsDeletedRows) {
   EXPECT_GT(kept.size(), 100u);
   EXPECT_EQ(to_json(left), to_json(take(all, kept).value()));
   std::filesystem::remove_all(folder);
+}
+
+// Columns of every shape that a search takes: plain, within a struct, lists of vectors, bytes.
+Dataset shapes() {
+  auto bytes = fixed_size_list(item_field(uint8()), 2);
+  auto columns = schema({field("id", int32()), field("plain", vector_column()),
+                         field("in", struct_type({field("side", vector_column())})),
+                         field("many", list(item_field(vector_column()))), field("bytes", bytes)});
+  std::string json;
+  for (int i = 0; i < 20; ++i)
+    json += fmt::format(R"({}{{"id": {}, "plain": [{}, 0, 0], "in": {{"side": [0, {}, 0]}},
+                            "many": [[{}, 1, 0], [9, 9, 9]], "bytes": [{}, 255]}})",
+                        i ? "," : "", i, i, i, i, i);
+  auto rows = stream_of(columns, {parse_batch(columns, "[" + json + "]").value()});
+  return insert("memory:///" + make_uuid_text(), *rows, {}).value();
+}
+
+TEST(Nearest, IsFoundThroughTheScanner) {
+  Dataset table = shapes();
+  auto search = [&](NearestQuery query, uint64_t offset = 0, std::string filter = "true") {
+    Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter, .nearest = query, .filter_first = true};
+    scanner.offset = offset;
+    auto stream = scanner.stream();
+    if (!stream) return stream.error().message();
+    auto batches = collect(**stream);
+    return batches ? to_json(*concat((*stream)->schema(), *batches).value().columns[0]) : batches.error().message();
+  };
+  auto floats = [](std::vector<float> items) { return make_fixed(float32(), std::move(items)); };
+  EXPECT_EQ(search({"plain", floats({7.2, 0, 0}), 3}), "[7,8,6]");
+  EXPECT_EQ(search({"plain", floats({7.2, 0, 0}), 3}, 2), "[6,9,5]");  // the next page
+  EXPECT_EQ(search({"plain", floats({7.2, 0, 0}), 3}, 0, "id > 10"), "[11,12,13]");
+  EXPECT_EQ(search({"plain", floats({7.2, 0, 0}), 3}, 0, "plain[1] > 10"), "[11,12,13]");
+  EXPECT_EQ(search({"plain", make_fixed(float64(), std::vector<double>{3, 0, 0}), 1}), "[3]");
+  EXPECT_EQ(search({"in.side", floats({0, 5, 0}), 2}), "[5,4]");
+  EXPECT_EQ(search({"many", floats({4, 1, 0, 9, 9, 9}), 2}), "[4,3]");
+  EXPECT_EQ(search({"bytes", make_fixed(uint8(), std::vector<uint8_t>{16, 255}), 2, DistanceType::Hamming}), "[16,0]");
+
+  for (auto& [query, message] : std::vector<std::pair<NearestQuery, std::string>>{
+           {{"plain", floats({1, 2, 3}), 0}, "k must be positive"},
+           {{"plain", floats({})}, "Query vector must have non-zero length"},
+           {{"plain", floats({1, 2})}, "query dim(2) doesn't match the column plain vector dim(3)"},
+           {{"many", floats({1, 2})}, "query dim(2) doesn't match the column many vector dim(3)"},
+           {{"bytes", floats({1, 2})}, "Column bytes has element type UInt8 and the query vector is Float32"},
+           {{"none", floats({1})}, "column none does not exist in schema " + table.schema()->display()},
+           {{"id", floats({1})},
+            "Data type is not a vector (FixedSizeListArray or List<FixedSizeListArray>), but Int32"}})
+    EXPECT_EQ(search(query), message);
 }
 
 }  // namespace
