@@ -125,8 +125,9 @@ TEST(ManifestNames, TellVersionAndScheme) {
     EXPECT_EQ(parse_manifest_name(name), (ManifestName{version, scheme}));
   }
   EXPECT_EQ(manifest_path(base, uint64_t(1) << 63, NamingScheme::V1).name(), "d9223372036854775808.manifest");
-  for (auto name : {"", ".manifest", "x.manifest", "-1.manifest", "5.manifest-5c0f", "d9223372036854775808.manifest",
-                    "5.tmp", ".tmp5.manifest", "00000000000000000007.manifest", "99999999999999999999999.manifest"})
+  for (auto name :
+       {"", ".manifest", "x.manifest", "-1.manifest", "5.manifest-5c0f", "d9223372036854775808.manifest", "5.tmp",
+        "007.manifest", ".tmp5.manifest", "00000000000000000007.manifest", "99999999999999999999999.manifest"})
     EXPECT_FALSE(parse_manifest_name(name)) << name;
 }
 

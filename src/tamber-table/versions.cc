@@ -35,6 +35,8 @@ std::optional<ManifestName> parse_manifest_name(std::string_view name) {
   uint64_t number = 0;
   auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
   if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  // A copy called "007.manifest" is no version: nobody would find it again by its number.
+  if (digits.size() != 20 && digits.size() > 1 && digits[0] == '0') return std::nullopt;
   // No version of the row has 20 digits of its own.
   ManifestName parsed =
       digits.size() == 20 ? ManifestName{~number, NamingScheme::V2} : ManifestName{number, NamingScheme::V1};

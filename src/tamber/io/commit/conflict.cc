@@ -82,6 +82,25 @@ Verdict join_deletions(Rebase& own, const Operation& other) {
   return Verdict::Fine;
 }
 
+// Whether rows written for one schema are right under another one, which has other columns.
+bool fits(const op::Append& append, const Schema& written_for, const Schema& schema) {
+  for (auto& fragment : append.fragments) {
+    std::unordered_set<int32_t> stored;
+    for (auto& file : fragment.files) stored.insert(file.fields.begin(), file.fields.end());
+    // A column that changed its type has a new id: the values would be lost with the old one. And the id of a column
+    // that was dropped may have gone to a new one, which would get values that were never meant for it.
+    for (int32_t id : stored) {
+      if (id < 0) continue;
+      const Field *then = written_for.field(id), *now = schema.field(id);
+      if (!then || !now || then->name != now->name || then->logical_type() != now->logical_type()) return false;
+    }
+    // Nor can a row lack a column that is never null.
+    for (auto& field : schema.fields)
+      if (!field.nullable && !stored.contains(field.id)) return false;
+  }
+  return true;
+}
+
 Verdict test(char rule, Rebase& own, const Operation& other) {
   auto retry_if = [](bool condition) { return condition ? Verdict::Retry : Verdict::Fine; };
   auto never_if = [](bool condition) { return condition ? Verdict::Conflict : Verdict::Fine; };
@@ -95,20 +114,7 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     case 'D': return join_deletions(own, other);
     case 'F': return retry_if(overlaps(own, other));
 
-    // A column changed its type and thus its id: the new rows' values would be lost with the old id. Or there is a new
-    // column that may not be null, and the rows have no value for it.
-    case 'L': {
-      auto& schema = *std::get<op::Merge>(other).schema;
-      for (auto& fragment : std::get<op::Append>(operation).fragments) {
-        std::unordered_set<int32_t> stored;
-        for (auto& file : fragment.files) stored.insert(file.fields.begin(), file.fields.end());
-        for (int32_t id : stored)
-          if (id >= 0 && !schema.field(id)) return Verdict::Retry;
-        for (const Field& field : schema.fields)
-          if (!field.nullable && !stored.contains(field.id)) return Verdict::Retry;
-      }
-      return Verdict::Fine;
-    }
+    case 'L': return retry_if(!fits(std::get<op::Append>(operation), *own.schema, *std::get<op::Merge>(other).schema));
 
     // The indexed column is gone.
     case 'C': {
@@ -201,7 +207,7 @@ std::unordered_set<uint64_t> touched_fragments(const Operation& operation) {
 }
 
 Rebase begin_rebase(Transaction transaction, const Manifest& read, bool rows_known) {
-  Rebase rebase{std::move(transaction), rows_known};
+  Rebase rebase{std::move(transaction), read.schema, rows_known};
   auto touched = touched_fragments(rebase.transaction.operation);
   for (auto& fragment : *read.fragments)
     if (touched.contains(fragment.id)) rebase.base.emplace(fragment.id, fragment);

@@ -11,6 +11,7 @@ namespace tamber {
 // One transaction on its way to the next version. A plain value, owned by the commit.
 struct Rebase {
   Transaction transaction;
+  SchemaPtr schema;  // of the version that it read
   // Whether the writer said which rows it changes. Only then can deletions in one fragment be joined.
   bool rows_known = false;
 

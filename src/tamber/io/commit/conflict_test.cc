@@ -39,6 +39,11 @@ TEST(Conflict, EveryPairOfWrites) {
   Operation replace_1 = DataReplacement{{{1, {.path = "n", .fields = {1}}}}};
   Operation add_column = Merge{{fragment(1, {0, 1, 2})}, schema_of({0, 1, 2})};
   Operation change_type = Merge{{fragment(1, {0, 5})}, schema_of({0, 5})};
+  Schema with_required = *schema_of({0, 1, 2}), with_other = *schema_of({0, 1});
+  with_required.fields[2].nullable = false;
+  with_other.fields[1].name = "other";
+  Operation add_required = Merge{{fragment(1, {0, 1, 2})}, std::make_shared<const Schema>(with_required)};
+  Operation reuse_id_1 = Merge{{fragment(1, {0, 1})}, std::make_shared<const Schema>(with_other)};
   Operation drop_1 = Project{schema_of({0})};
   Operation restore = Restore{1};
   Operation reserve = ReserveFragments{3};
@@ -57,7 +62,9 @@ TEST(Conflict, EveryPairOfWrites) {
       {__LINE__, append, delete_in_1, "ok"},
       {__LINE__, append, overwrite, "never"},
       {__LINE__, append, add_column, "ok"},
-      {__LINE__, append, change_type, "retry"},  // the new rows' values would be under a field that is gone
+      {__LINE__, append, change_type, "retry"},   // the new rows' values would be under a field that is gone
+      {__LINE__, append, add_required, "retry"},  // the new rows would lack a value
+      {__LINE__, append, reuse_id_1, "retry"},    // they would show the values of a column that was dropped
       {__LINE__, append, drop_1, "ok"},
       {__LINE__, append, restore, "never"},
 

@@ -234,7 +234,7 @@ Result<Buffer> encode_transaction(const Transaction& transaction) {
       return fail(kInternalError, fmt::format("Invalid blob operation: {}", name_of(*transaction.blobs)));
   }
   MutableBuffer bytes;
-  encode(message, bytes);
+  TRY(encode(message, bytes));
   return std::move(bytes).freeze();
 }
 
