@@ -97,6 +97,8 @@ class PageDecoder {
       }
       case ArrayEncoding::kBinary: return decode_bytes(encoding.binary(), type, rows, depth);
       case ArrayEncoding::kDictionary: return decode_dictionary(encoding.dictionary(), type, rows, depth);
+      case ArrayEncoding::kBitpacked: return decode_bitpacked(encoding.bitpacked(), type, rows);
+      case ArrayEncoding::kFixedSizeBinary: return decode_equal_texts(encoding.fixed_size_binary(), type, rows, depth);
       case ArrayEncoding::ARRAY_ENCODING_NOT_SET: return damaged("it has no description");
       default: return fail(kNotSupported, "a page is stored in a way that this version cannot read");
     }
@@ -175,7 +177,7 @@ class PageDecoder {
       if (!values) return nullptr;
       return make_fixed(type, count, values->aligned_to(alignment_of(*type, width)));
     }
-    auto pieces = bytes_.get(TRY(in_file(flat, std::move(ranges))));
+    auto pieces = bytes_.get(TRY(in_file(flat.buffer(), std::move(ranges))));
     if (!pieces) return nullptr;
     if (rows.size() == 1) return make_boolean(Bitmap(pieces->front(), rows[0].begin % 8, count));
     BitmapBuilder joined(count);
@@ -183,8 +185,8 @@ class PageDecoder {
     return make_boolean(std::move(joined).finish());
   }
 
-  Result<std::vector<ByteRange>> in_file(const encodings::Flat& flat, std::vector<ByteRange> ranges) {
-    ByteRange buffer = TRY(find_buffer(flat.buffer()));
+  Result<std::vector<ByteRange>> in_file(const encodings::Buffer& of, std::vector<ByteRange> ranges) {
+    ByteRange buffer = TRY(find_buffer(of));
     if (ranges.back().end > buffer.size()) return damaged("a buffer is too short");
     for (ByteRange& range : ranges) range = {buffer.begin + range.begin, buffer.begin + range.end};
     return ranges;
@@ -193,7 +195,7 @@ class PageDecoder {
   // Ascending ranges of a buffer one after the other. It may be compressed, and then holds at most so many bytes.
   Result<std::optional<Buffer>> read(const encodings::Flat& flat, std::vector<ByteRange> ranges, uint64_t most) {
     if (!flat.has_compression() || flat.compression().scheme() == "none")
-      return bytes_.get_joined(TRY(in_file(flat, std::move(ranges))));
+      return bytes_.get_joined(TRY(in_file(flat.buffer(), std::move(ranges))));
     if (flat.compression().scheme() != "zstd")
       return fail(kInvalidInput, "Unknown compression scheme: " + flat.compression().scheme());
     auto slot = bytes_.shared().unpacked.slot(page_.column, &flat);
@@ -235,6 +237,55 @@ class PageDecoder {
     MutableBuffer narrow(offsets.size() * 4);
     for (size_t i = 0; i < offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(offsets[i]);
     return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(validity));
+  }
+
+  // Numbers of fewer bits than their type has, as older writers stored them.
+  Result<ArrayPtr> decode_bitpacked(const encodings::Bitpacked& packed, const TypePtr& type,
+                                    std::span<const RowRange> rows) {
+    size_t width = layout_of(*type) == Layout::Fixed ? byte_width(*type).value_or(0) : 0;
+    uint64_t bits = packed.compressed_bits_per_value();
+    if (bits == 0 || bits > width * 8 || width > 8 || packed.uncompressed_bits_per_value() != width * 8)
+      return damaged(fmt::format("values of {} bits for a column of type {}", bits, type->display()));
+    uint64_t count = count_rows(rows);
+    if (count == 0) return make_nulls(type, 0);
+    if (rows.back().end > UINT64_MAX / bits - 1) return damaged("it has too many rows");
+    std::vector<ByteRange> ranges;
+    for (const RowRange& range : rows) ranges.push_back({range.begin * bits / 8, (range.end * bits + 7) / 8});
+    auto pieces = bytes_.get(TRY(in_file(packed.buffer(), std::move(ranges))));
+    if (!pieces) return nullptr;
+    MutableBuffer values(count * width);
+    uint8_t* next = values.data();
+    for (size_t i = 0; i < rows.size(); ++i) {
+      uint64_t at = rows[i].begin * bits % 8;
+      for (uint64_t row = 0; row < rows[i].size(); ++row, at += bits, next += width) {
+        unsigned __int128 word = 0;  // 64 bits may lie in nine bytes
+        std::memcpy(&word, (*pieces)[i].data() + at / 8, (at + bits + 7) / 8 - at / 8);
+        uint64_t value = static_cast<uint64_t>(word >> at % 8) << (64 - bits);
+        value =
+            packed.signed_() ? static_cast<uint64_t>(static_cast<int64_t>(value) >> (64 - bits)) : value >> (64 - bits);
+        std::memcpy(next, &value, width);
+      }
+    }
+    return make_fixed(type, count, std::move(values).freeze());
+  }
+
+  // Texts that are all of one length, and so have no offsets.
+  Result<ArrayPtr> decode_equal_texts(const encodings::FixedSizeBinary& texts, const TypePtr& type,
+                                      std::span<const RowRange> rows, int depth) {
+    Layout layout = layout_of(*type);
+    uint64_t width = texts.byte_width(), count = count_rows(rows);
+    if ((layout != Layout::Bytes32 && layout != Layout::Bytes64) || width > INT32_MAX)
+      return damaged(fmt::format("texts of {} bytes for a column of type {}", width, type->display()));
+    if (layout == Layout::Bytes32 && width * count > INT32_MAX) return too_many_bytes();
+    auto values = TRY(decode(texts.bytes(), fixed_size_binary(static_cast<int32_t>(width)), rows, depth + 1));
+    if (!values) return nullptr;
+    auto offsets = [&]<class Offset>(Offset) {
+      std::vector<Offset> offsets(count + 1);
+      for (uint64_t i = 0; i <= count; ++i) offsets[i] = static_cast<Offset>(i * width);
+      return Buffer::adopt(std::move(offsets));
+    };
+    return make_bytes(type, count, layout == Layout::Bytes32 ? offsets(int32_t()) : offsets(int64_t()), values->values,
+                      values->validity);
   }
 
   Result<ArrayPtr> decode_dictionary(const encodings::Dictionary& dictionary, const TypePtr& type,
