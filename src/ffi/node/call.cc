@@ -7,7 +7,7 @@
 #include "ffi/node/handles.h"
 #include "ffi/node/promises.h"
 #include "platform/arrow/ipc.h"
-#include "platform/runtime/parallel.h"
+#include "platform/runtime/task.h"
 
 namespace tamber::node {
 namespace {
@@ -18,19 +18,22 @@ WorkQueue& calls() {
   return *queue;
 }
 
-// A large buffer is copied by all cores, since the JavaScript thread waits for it.
+// The JavaScript thread waits for the copy of a large buffer, so whoever is idle helps. It takes no part of the compute
+// pool: there it might have to wait for a search to end.
 Buffer copy_bytes(const void* data, size_t size) {
-  constexpr size_t kPart = 4 << 20;
+  constexpr size_t kPart = 1 << 20;
   MutableBuffer copy(size);
   auto* from = static_cast<const uint8_t*>(data);
-  if (size <= kPart) {
-    if (size) std::memcpy(copy.data(), from, size);
-  } else {
-    (void)parallel_for((size + kPart - 1) / kPart, 1, [&](size_t begin, size_t end) -> Result<> {
-      size_t first = begin * kPart;
-      std::memcpy(copy.data() + first, from + first, std::min(end * kPart, size) - first);
-      return {};
-    });
+  std::atomic<size_t> next = 0;
+  auto copy_parts = [&]() -> Result<> {
+    for (size_t at; (at = next.fetch_add(kPart)) < size;)
+      std::memcpy(copy.data() + at, from + at, std::min(kPart, size - at));
+    return {};
+  };
+  {
+    std::vector<Task<>> helpers;
+    for (size_t i = 1; i < std::min(compute_width(), size / (4 * kPart)); ++i) helpers.emplace_back(jobs(), copy_parts);
+    (void)copy_parts();
   }
   return std::move(copy).freeze();
 }
@@ -58,7 +61,7 @@ Result<napi_value> Call::argument(size_t i) const {
 
 Result<std::string> Call::text(size_t i) const { return to_text(env_, TRY(argument(i))); }
 Result<bool> Call::flag(size_t i) const { return to_flag(env_, TRY(argument(i))); }
-Result<std::vector<napi_value>> Call::array(size_t i) const { return to_array(env_, TRY(argument(i))); }
+Result<napi_value> Call::array(size_t i) const { return to_array(env_, TRY(argument(i))); }
 
 Result<napi_value> Call::object(size_t i) const {
   napi_value value = TRY(argument(i));
@@ -66,14 +69,17 @@ Result<napi_value> Call::object(size_t i) const {
   return value;
 }
 
-Result<IpcFile> Call::rows(size_t i) const {
+Result<napi_value> Call::buffer(size_t i) const {
   napi_value value = TRY(argument(i));
   bool is_buffer = false;
+  if (napi_is_buffer(env_, value, &is_buffer) != napi_ok || !is_buffer) return wrong_kind("Buffer");
+  return value;
+}
+
+Result<IpcFile> Call::rows(size_t i) const {
   void* data = nullptr;
   size_t size = 0;
-  if (napi_is_buffer(env_, value, &is_buffer) != napi_ok || !is_buffer ||
-      napi_get_buffer_info(env_, value, &data, &size) != napi_ok)
-    return wrong_kind("Buffer");
+  if (napi_get_buffer_info(env_, TRY(buffer(i)), &data, &size) != napi_ok) return wrong_kind("Buffer");
   return read_ipc_file(copy_bytes(data, size));
 }
 
@@ -123,19 +129,37 @@ Result<bool> to_flag(napi_env env, napi_value value) {
   return flag;
 }
 
-Result<std::vector<napi_value>> to_array(napi_env env, napi_value value) {
+Result<napi_value> to_array(napi_env env, napi_value value) {
   bool is_array = false;
+  if (napi_is_array(env, value, &is_array) != napi_ok || !is_array) return wrong_kind("Array");
+  return value;
+}
+
+Result<> for_items(napi_env env, napi_value array, const std::function<Result<>(napi_value item)>& read) {
+  struct Scope {
+    explicit Scope(napi_env env) : env(env) { napi_open_handle_scope(env, &scope); }
+    ~Scope() { napi_close_handle_scope(env, scope); }
+    napi_env env;
+    napi_handle_scope scope = nullptr;
+  };
   uint32_t length = 0;
-  if (napi_is_array(env, value, &is_array) != napi_ok || !is_array ||
-      napi_get_array_length(env, value, &length) != napi_ok)
-    return wrong_kind("Array");
-  std::vector<napi_value> items;
+  if (napi_get_array_length(env, array, &length) != napi_ok) return wrong_kind("Array");
   for (uint32_t i = 0; i < length; ++i) {
+    Scope scope(env);
     napi_value item = nullptr;
-    if (napi_get_element(env, value, i, &item) != napi_ok) return fail(kPending, "an element cannot be read");
-    items.push_back(item);
+    if (napi_get_element(env, array, i, &item) != napi_ok) return fail(kPending, "an element cannot be read");
+    TRY(read(item));
   }
-  return items;
+  return {};
+}
+
+Result<std::vector<std::string>> to_texts(napi_env env, napi_value array) {
+  std::vector<std::string> texts;
+  TRY(for_items(env, array, [&](napi_value item) -> Result<> {
+    texts.push_back(TRY(to_text(env, item)));
+    return {};
+  }));
+  return texts;
 }
 
 Result<std::optional<napi_value>> property(napi_env env, napi_value object, const char* name) {

@@ -43,7 +43,8 @@ class Call {
   Result<std::string> text(size_t i) const;
   Result<bool> flag(size_t i) const;
   Result<napi_value> object(size_t i) const;
-  Result<std::vector<napi_value>> array(size_t i) const;
+  Result<napi_value> array(size_t i) const;
+  Result<napi_value> buffer(size_t i) const;
   // The rows of a buffer that holds an Arrow IPC file: copied, so JavaScript may go on writing to it.
   Result<IpcFile> rows(size_t i) const;
 
@@ -63,9 +64,13 @@ class Call {
 Result<std::string> to_text(napi_env env, napi_value value);
 Result<double> to_number(napi_env env, napi_value value);
 Result<bool> to_flag(napi_env env, napi_value value);
-Result<std::vector<napi_value>> to_array(napi_env env, napi_value value);
+Result<napi_value> to_array(napi_env env, napi_value value);
+Result<std::vector<std::string>> to_texts(napi_env env, napi_value array);
 napi_valuetype type_of(napi_env env, napi_value value);
 std::unexpected<Error> wrong_kind(std::string_view wanted);
+
+// Reads the items of an array one by one, up to the first failure: its length alone may be anything.
+Result<> for_items(napi_env env, napi_value array, const std::function<Result<>(napi_value item)>& read);
 
 // A property; nothing when it is undefined.
 Result<std::optional<napi_value>> property(napi_env env, napi_value object, const char* name);

@@ -22,17 +22,18 @@ Result<std::optional<std::chrono::nanoseconds>> interval(const Call& call, size_
 Result<napi_value> database_new(Call& call) {
   std::string uri = TRY(call.text(0));
   db::ConnectOptions options{.read_consistency_interval = TRY(interval(call, 2))};
-  for (napi_value entry : TRY(call.array(1))) {
-    auto pair = to_array(call.env(), entry);
-    if (!pair) return fail(kInternalFailure, "a storage option is no pair of key and value");
-    pair->resize(std::max<size_t>(pair->size(), 2));
+  napi_env env = call.env();
+  TRY(for_items(env, TRY(call.array(1)), [&](napi_value entry) -> Result<> {
+    if (!to_array(env, entry)) return fail(kInternalFailure, "a storage option is no pair of key and value");
     std::string texts[2];
-    for (int i = 0; i < 2; ++i) {
-      if (!(*pair)[i]) return wrong_kind("string");
-      texts[i] = TRY(to_text(call.env(), (*pair)[i]));
+    for (uint32_t i = 0; i < 2; ++i) {
+      napi_value text = nullptr;
+      if (napi_get_element(env, entry, i, &text) != napi_ok) return fail(kPending, "an option cannot be read");
+      texts[i] = TRY(to_text(env, text));
     }
     options.storage_options[texts[0]] = texts[1];
-  }
+    return {};
+  }));
   return call.start([uri, options = std::move(options)]() -> Result<Answer> {
     return handle(TRY(db::Database::connect(uri, options)));
   });

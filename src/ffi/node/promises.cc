@@ -27,7 +27,9 @@ napi_value make_error(napi_env env, std::string_view text) {
 void settle_now(napi_env env, napi_value, void*, void* data) {
   std::unique_ptr<Settlement> settlement(static_cast<Settlement*>(data));
   if (!env) return;  // the environment ends, and its promises with it
-  napi_value value = settlement->answer ? (*settlement->answer)(env) : nullptr;
+  napi_value value = nullptr;
+  if (settlement->answer)
+    value = catching([&]() -> Result<napi_value> { return (*settlement->answer)(env); }).value_or(nullptr);
   if (value) {
     napi_resolve_deferred(env, settlement->deferred, value);
   } else {

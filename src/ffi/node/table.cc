@@ -23,12 +23,6 @@ Result<napi_value> not_yet(const Call& call) {
   return call.start([]() -> Result<Answer> { return fail(kError, "not supported yet"); });
 }
 
-Result<std::vector<std::string>> texts(napi_env env, const std::vector<napi_value>& values) {
-  std::vector<std::string> result;
-  for (napi_value value : values) result.push_back(TRY(to_text(env, value)));
-  return result;
-}
-
 template <class T>
 Result<std::optional<T>> optional_property(napi_env env, napi_value object, const char* name,
                                            Result<T> (*read)(napi_env, napi_value)) {
@@ -64,7 +58,7 @@ Result<napi_value> table_search(Call& call) {
     request.limit = saturated(*limit);
   }
   if (auto select = TRY(optional_property(env, query, "_select", to_array))) {
-    auto columns = texts(env, *select);
+    auto columns = to_texts(env, *select);
     if (!columns) return fail(kInternalFailure, "a selected column is no text");
     request.columns = *std::move(columns);
   }
@@ -74,11 +68,12 @@ Result<napi_value> table_search(Call& call) {
   request.filter = TRY(optional_property(env, query, "_filter", to_text));
   if (auto vector = TRY(optional_property(env, query, "_queryVector", to_array))) {
     std::vector<float> numbers;
-    for (napi_value item : *vector) {
+    TRY(for_items(env, *vector, [&](napi_value item) -> Result<> {
       auto number = to_number(env, item);
       if (!number) return fail(kInternalFailure, "the query vector has an element that is no number");
       numbers.push_back(static_cast<float>(*number));
-    }
+      return {};
+    }));
     auto metric = TRY(optional_property(env, query, "_metricType", to_text));
     if (metric) {
       auto distance = parse_distance_type(*metric);
@@ -102,9 +97,9 @@ Result<napi_value> table_search(Call& call) {
 Result<napi_value> table_add(Call& call) {
   auto table = TRY(call.table());
   // Kinds first, contents after.
-  if (call.count() > 1) TRY(call.text(1));
-  IpcFile rows = TRY(call.rows(0));
+  TRY(call.buffer(0));
   std::string mode = TRY(call.text(1));
+  IpcFile rows = TRY(call.rows(0));
   constexpr std::pair<std::string_view, WriteMode> modes[] = {
       {"append", WriteMode::Append}, {"overwrite", WriteMode::Overwrite}, {"create", WriteMode::Create}};
   auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
@@ -140,12 +135,13 @@ Result<napi_value> table_update(Call& call) {
                                   &names) != napi_ok)
     return fail(kPending, "the columns cannot be listed");
   std::vector<std::pair<std::string, std::string>> columns;
-  for (napi_value name : TRY(to_array(env, names))) {
+  TRY(for_items(env, names, [&](napi_value name) -> Result<> {
     napi_value value = nullptr;
     if (napi_get_property(env, values, name, &value) != napi_ok) return fail(kPending, "a value cannot be read");
     std::string column = TRY(to_text(env, name));
     columns.emplace_back(std::move(column), TRY(to_text(env, value)));
-  }
+    return {};
+  }));
   if (call.count() < 1) return fail(kInternalFailure, "the filter is missing");
   std::optional<std::string> filter;
   napi_valuetype type = type_of(env, call[0]);
@@ -173,7 +169,7 @@ Result<napi_value> table_cleanup_old_versions(Call& call) {
   TRY(call.table());
   double minutes = 20'160;
   if (call.count() > 0 && type_of(call.env(), call[0]) == napi_number) minutes = TRY(to_number(call.env(), call[0]));
-  if (std::abs(minutes) > 153'722'867'280'912.0) return fail(kInternalFailure, "the age is out of range");
+  if (std::abs(std::trunc(minutes)) > 153'722'867'280'912.0) return fail(kInternalFailure, "the age is out of range");
   return not_yet(call);
 }
 
@@ -243,14 +239,15 @@ Result<napi_value> table_create_vector_index(Call& call) {
   napi_value options = TRY(call.object(0));
   TRY(optional_property(env, options, "column", to_text));
   TRY(optional_property(env, options, "replace", to_flag));
-  if (auto name = TRY(property(env, options, "index_name")); name && type_of(env, *name) == napi_string)
+  if (TRY(optional_property(env, options, "index_name", to_text)))
     return fail(kError, "Setting the index_name is no longer supported");
-  TRY(optional_property(env, options, "metric_type", to_text));
+  if (auto metric = TRY(optional_property(env, options, "metric_type", to_text)))
+    if (auto distance = parse_distance_type(*metric); !distance) return fail(kError, distance.error().display());
   for (const char* key : {"num_partitions", "num_sub_vectors", "max_iters"}) {
     auto value = TRY(optional_property(env, options, key, to_number));
     if (!value) continue;
     if (std::isnan(*value)) return fail(kError, fmt::format("{}: not a valid number", key));
-    if (*value < 0) return fail(kError, fmt::format("{}: must be > 0", key));
+    if (*value < 1) return fail(kError, fmt::format("{}: must be > 0", key));
     if (*value > UINT32_MAX) return fail(kError, fmt::format("{}: must be < 4294967295", key));
   }
   return not_yet(call);
@@ -268,11 +265,12 @@ Result<napi_value> table_schema(Call& call) {
 Result<napi_value> table_add_columns(Call& call) {
   napi_env env = call.env();
   std::vector<std::pair<std::string, std::string>> columns;
-  for (napi_value entry : TRY(call.array(0))) {
+  TRY(for_items(env, TRY(call.array(0)), [&](napi_value entry) -> Result<> {
     if (type_of(env, entry) != napi_object) return wrong_kind("object");
     std::string name = TRY(required_property(env, entry, "name", to_text, "string"));
     columns.emplace_back(std::move(name), TRY(required_property(env, entry, "valueSql", to_text, "string")));
-  }
+    return {};
+  }));
   return start_write(
       call, TRY(call.table()), [columns = std::move(columns)](db::Table& table) { return table.add_columns(columns); },
       false);
@@ -281,7 +279,7 @@ Result<napi_value> table_add_columns(Call& call) {
 Result<napi_value> table_alter_columns(Call& call) {
   napi_env env = call.env();
   std::vector<ColumnChange> changes;
-  for (napi_value entry : TRY(call.array(0))) {
+  TRY(for_items(env, TRY(call.array(0)), [&](napi_value entry) -> Result<> {
     if (type_of(env, entry) != napi_object) return wrong_kind("object");
     ColumnChange change{.path = TRY(required_property(env, entry, "path", to_text, "string"))};
     change.new_name = TRY(optional_property(env, entry, "rename", to_text));
@@ -289,14 +287,15 @@ Result<napi_value> table_alter_columns(Call& call) {
     if (!change.new_name && !change.nullable)
       return fail(kError, "At least one of 'name' or 'nullable' must be provided");
     changes.push_back(std::move(change));
-  }
+    return {};
+  }));
   return start_write(
       call, TRY(call.table()),
       [changes = std::move(changes)](db::Table& table) { return table.alter_columns(changes); }, false);
 }
 
 Result<napi_value> table_drop_columns(Call& call) {
-  auto columns = TRY(texts(call.env(), TRY(call.array(0))));
+  auto columns = TRY(to_texts(call.env(), TRY(call.array(0))));
   return start_write(
       call, TRY(call.table()), [columns = std::move(columns)](db::Table& table) { return table.drop_columns(columns); },
       false);

@@ -237,8 +237,7 @@ class StreamReader final : public BatchStream {
 
   Result<> begin() {
     auto first = TRY(next_message());
-    if (!first || first->message->header_type() != ipc::Header::Schema)
-      return damaged("Expected schema as first message");
+    if (!first || !first->message->header_as_Schema()) return damaged("Expected schema as first message");
     schema_ = TRY(read_schema(*first->message->header_as_Schema()));
     return {};
   }

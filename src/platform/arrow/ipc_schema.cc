@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "platform/arrow/utf8.h"
+
 namespace tamber::platform {
 namespace {
 
@@ -35,11 +37,17 @@ Result<TypePtr> integer_type(const ipc::Int& type) {
   }
 }
 
-Metadata read_metadata(const flatbuffers::Vector<Offset<ipc::KeyValue>>* entries) {
+Result<std::string> read_text(const flatbuffers::String* stored) {
+  if (!stored) return "";
+  if (!is_utf8(stored->string_view())) return unknown("a text that is not UTF-8");
+  return stored->str();
+}
+
+Result<Metadata> read_metadata(const flatbuffers::Vector<Offset<ipc::KeyValue>>* entries) {
   Metadata metadata;
   if (entries)
     for (const auto* entry : *entries)
-      if (entry->key()) metadata[entry->key()->str()] = entry->value() ? entry->value()->str() : "";
+      if (entry->key()) metadata[TRY(read_text(entry->key()))] = TRY(read_text(entry->value()));
   return metadata;
 }
 
@@ -54,6 +62,8 @@ Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& 
     if (children.size() != 1) return unknown(fmt::format("a list with {} kinds of items", children.size()));
     return children[0].field;
   };
+  // The check of the message accepts a kind of type without the type itself.
+  if (!field.type() && field.type_type() != ipc::Type::NONE) return unknown("a column without its type");
   switch (field.type_type()) {
     case ipc::Type::Null: return null_type();
     case ipc::Type::Int: return integer_type(*field.type_as_Int());
@@ -90,7 +100,7 @@ Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& 
     case ipc::Type::Timestamp: {
       auto& moment = *field.type_as_Timestamp();
       std::optional<std::string> zone;
-      if (moment.timezone()) zone = moment.timezone()->str();
+      if (moment.timezone()) zone = TRY(read_text(moment.timezone()));
       return timestamp(TRY(time_unit(moment.unit())), std::move(zone));
     }
     case ipc::Type::Duration: return duration(TRY(time_unit(field.type_as_Duration()->unit())));
@@ -125,8 +135,10 @@ Result<IpcField> read_field(const ipc::Field& stored) {
   IpcField result;
   if (stored.children())
     for (const auto* child : *stored.children()) result.children.push_back(TRY(read_field(*child)));
-  ArrowField field{stored.name() ? stored.name()->str() : "", TRY(read_type(stored, result.children)),
-                   stored.nullable(), read_metadata(stored.metadata())};
+  std::string name = TRY(read_text(stored.name()));
+  TypePtr type = TRY(read_type(stored, result.children));
+  Metadata metadata = TRY(read_metadata(stored.metadata()));
+  ArrowField field{std::move(name), std::move(type), stored.nullable(), std::move(metadata)};
   if (field.type->id == TypeId::Null) field.nullable = true;  // some writers find no null in a column of nothing else
   if (const auto* encoding = stored.dictionary()) {
     result.dictionary = encoding->id();
@@ -237,7 +249,7 @@ Result<IpcSchema> read_schema(const ipc::Schema& stored) {
       result.fields.push_back(TRY(read_field(*field)));
       fields.push_back(result.fields.back().field);
     }
-  result.schema = schema(std::move(fields), read_metadata(stored.metadata()));
+  result.schema = schema(std::move(fields), TRY(read_metadata(stored.metadata())));
   return result;
 }
 

@@ -96,6 +96,18 @@ TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   EXPECT_TRUE(with_length(7).starts_with("Parser error: Unable to get root as footer: "));
 }
 
+// Names are stored with a table, which could not be opened any more with one of these.
+TEST(Ipc, SchemasHoldNothingButUtf8) {
+  for (const auto& bad :
+       {schema({field("a\xff", int8())}), schema({field("a", int8())}, {{"key", "\xff"}}),
+        schema({field("a", int8())}, {{"\xff", "value"}}), schema({field("a", timestamp(TimeUnit::Second, "\xff"))}),
+        schema({field("a", struct_type({field("\xff", int8())}))})}) {
+    auto read = read_ipc_file(write_ipc_file(bad, {}).value());
+    ASSERT_FALSE(read);
+    EXPECT_EQ(read.error().display(), "Ipc error: the schema has a text that is not UTF-8");
+  }
+}
+
 TEST(Ipc, DamageNeverDoesHarm) {
   auto column = dictionary_column({"x", "y"}, std::vector<int8_t>(45, 1));
   RecordBatch batch = sample();
@@ -103,6 +115,12 @@ TEST(Ipc, DamageNeverDoesHarm) {
   fields.push_back(field("d", column->type));
   batch.columns.push_back(column);
   batch.schema = schema(fields);
+  // What is accepted must be sound enough to walk through.
+  auto check = [](const std::string& bytes) {
+    auto read = read_ipc_file(Buffer::copy_of(bytes));
+    if (!read) return;
+    for (const auto& part : read->batches) ASSERT_GT(to_json(part).size(), 0u);
+  };
   std::mt19937 random(11);
   for (bool zstd : {false, true}) {
     std::string good(write_ipc_file(batch.schema, {{batch}}, {.zstd = zstd}).value().text());
@@ -113,11 +131,13 @@ TEST(Ipc, DamageNeverDoesHarm) {
         size_t at = random() % 2 ? random() % bytes.size() : bytes.size() - 1 - random() % 3000;
         bytes[at] = random() % 3 ? static_cast<char>(random()) : static_cast<char>(bytes[at] ^ 1 << random() % 8);
       }
-      auto read = read_ipc_file(Buffer::copy_of(bytes));
-      // What is accepted must be sound enough to walk through.
-      if (read) {
-        for (const auto& part : read->batches) ASSERT_GT(to_json(part).size(), 0u);
-      }
+      check(bytes);
+    }
+    // A zero in the footer makes parts of it go missing.
+    for (size_t at = good.size() - 3000; !zstd && at < good.size(); ++at) {
+      std::string bytes = good;
+      bytes[at] = 0;
+      check(bytes);
     }
   }
 }
