@@ -2,9 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "platform/arrow/compute.h"
 #include "platform/engine/project.h"
 #include "tamber-core/projection.h"
-#include "tamber-query/literal.h"
+#include "tamber-query/planner.h"
 #include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/scanner.h"
@@ -26,11 +27,12 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
   TypePtr type = field->type();
   if (value->kind == Expression::Kind::Literal && type->id == TypeId::FixedSizeList &&
       is_nested(value->value->type->id)) {
-    ArrayPtr vector = coerce_value(value->value, type);
+    // A vector of another length must not become a null.
+    auto vector = cast(value->value, type);
     if (!vector)
       return fail(kArrowError, fmt::format("Cast error: Failed to cast {} to {} during planning",
                                            value->value->type->display(), type->display()));
-    return literal(std::move(vector));
+    return literal(*std::move(vector));
   }
   if (*TRY(planner.bind(value))->type() != *type) {
     Expression cast{.kind = Expression::Kind::Cast, .args = {std::move(value)}, .type = type};

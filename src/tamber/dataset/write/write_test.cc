@@ -1,6 +1,9 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <map>
+#include <random>
+
 #include "platform/arrow/text.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/fragment.h"
@@ -114,6 +117,14 @@ TEST(Update, ChangesTheRowsThatPassAndNoOthers) {
   EXPECT_EQ(ids(update(none.dataset, {}, {{"id", "-id"}})), "0,-3,-5,-12,-14");
 }
 
+TEST(Update, SetsVectorsOfTheirLengthOnly) {
+  auto vectors = schema({field("v", fixed_size_list(item_field(float32()), 2))});
+  auto stream = stream_of(vectors, {parse_batch(vectors, R"([{"v":[1,2]},{"v":null}])").value()});
+  Dataset table = insert("memory:///vectors", *stream, {}).value();
+  for (const char* value : {"[1, 2, 3]", "[1]", "[]", "1"}) expect_refused(update(table, {}, {{"v", value}}), "");
+  EXPECT_EQ(read(update(table, "v IS NULL", {{"v", "[-3, 4]"}})), R"([{"v":[1.0,2.0]},{"v":[-3.0,4.0]}])");
+}
+
 TEST(Update, RefusesWhatItCannotDo) {
   Dataset table = make_table();
   const Refused<Values> cases[] = {
@@ -177,6 +188,8 @@ TEST(Columns, AreComputedForEveryRow) {
   EXPECT_EQ(read(table, {{"id", "double", "one", "xy"}}),
             R"([{"id":1,"double":2,"one":1,"xy":2},{"id":2,"double":4,"one":1,"xy":4},)"
             R"({"id":3,"double":6,"one":1,"xy":6}])");
+  table = add_columns(table, Values{{"two", "2"}}).value();
+  EXPECT_EQ(read(table, {{"two"}}), R"([{"two":2},{"two":2},{"two":2}])");
   EXPECT_EQ(read(update(table, "id = 2", {{"double", "0"}}), {{"id", "double"}}),
             R"([{"id":1,"double":2},{"id":3,"double":6},{"id":2,"double":0}])");
 }
@@ -229,6 +242,125 @@ TEST(Delete, TakesConditionsOnly) {
   }
   for (const char* condition : {"false", "NULL", "id = NULL", "s = 'n'"})
     EXPECT_EQ(ids(delete_rows(make_table(), condition)), "0,1,2,3,4,5") << condition;
+}
+
+// Rows as numbers by column name, changed by the same writes as a table.
+using Row = std::map<std::string, std::optional<int64_t>>;
+
+std::vector<Row> rows_of(const Dataset& table) {
+  auto stream = Scanner{table}.stream().value();
+  std::vector<Row> rows;
+  auto batches = collect(*stream).value();
+  for (auto& batch : batches)
+    for (size_t i = 0; i < batch.num_rows; ++i) {
+      Row& row = rows.emplace_back();
+      for (size_t c = 0; c < batch.columns.size(); ++c) {
+        auto& value = row[batch.schema->fields[c]->name];
+        if (batch.columns[c]->is_valid(i)) value = batch.column<int64_t>(c)[i];
+      }
+    }
+  std::ranges::sort(rows);
+  return rows;
+}
+
+TEST(Writes, LeaveWhatAListOfRowsWould) {
+  for (uint32_t seed = 0; seed < 5; ++seed) {
+    std::mt19937 random(seed);
+    auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
+    ArrowSchemaPtr columns = schema({field("id", int64(), false), field("n", int64())});
+    auto stream = stream_of(columns, {});
+    Dataset table = insert("memory:///random", *stream, {}).value();
+    std::vector<Row> rows;
+    int64_t next_id = 0, next_name = 0;
+    for (int step = 0; step < 40; ++step) {
+      columns = table.schema()->to_arrow();
+      auto condition = [&]() -> std::pair<std::string, std::function<bool(const Row&)>> {
+        int64_t k = below(5) + 2, r = below(k);
+        if (below(3) == 0) return {"n IS NULL", [](const Row& row) { return !row.at("n"); }};
+        if (below(3) == 0) return {fmt::format("n > {}", r), [=](const Row& row) { return row.at("n") > r; }};
+        return {fmt::format("id % {} = {}", k, r), [=](const Row& row) { return *row.at("id") % k == r; }};
+      };
+      std::string name = columns->fields.back()->name, what;
+      Result<Dataset> made = table;
+      switch (below(9)) {
+        case 0:
+        case 1:
+        case 2: {  // add, without some columns and in any order
+          auto fields = columns->fields;
+          std::erase_if(fields, [&](auto& field) { return field->nullable && below(4) == 0; });
+          std::ranges::shuffle(fields, random);
+          std::string json;
+          for (int64_t i = below(12); i >= 0; --i) {
+            Row row;
+            for (auto& field : columns->fields) row[field->name];
+            json += json.empty() ? "[{" : "},{";
+            for (auto& field : fields) {
+              auto& value = row[field->name];
+              if (!field->nullable || below(4)) value = field->name == "id" ? next_id++ : below(20);
+              json += fmt::format(R"({}"{}":{})", field == fields[0] ? "" : ",", field->name,
+                                  value ? std::to_string(*value) : "null");
+            }
+            rows.push_back(row);
+          }
+          what = "add " + json;
+          made = add(table, schema(fields), json + "}]",
+                     {.mode = WriteMode::Append, .limits = {.max_rows = static_cast<uint64_t>(1 + below(6))}});
+          break;
+        }
+        case 3:
+        case 4: {  // columns from each other
+          auto [text, holds] = condition();
+          what = fmt::format("update n, {} where {}", name, text);
+          made = update(table, text, name == "n" ? Values{{"n", "id + 1"}} : Values{{"n", "id + 1"}, {name, "id * 3"}});
+          for (Row& row : rows) {
+            if (!holds(row)) continue;
+            row["n"] = *row["id"] + 1;
+            if (name != "n") row[name] = *row["id"] * 3;
+          }
+          break;
+        }
+        case 5: {
+          auto [text, holds] = condition();
+          what = "delete " + text;
+          made = delete_rows(table, text);
+          std::erase_if(rows, holds);
+          break;
+        }
+        case 6: {
+          std::string added = fmt::format("c{}", next_name++);
+          bool is_null = below(2);
+          what = "grow " + added;
+          made = add_columns(table, Values{{added, is_null ? "CAST(NULL AS BIGINT)" : "n * 2"}});
+          for (Row& row : rows) row[added] = !is_null && row["n"] ? std::optional(*row["n"] * 2) : std::nullopt;
+          break;
+        }
+        case 7: {
+          if (name == "n") continue;
+          what = "drop " + name;
+          made = drop_columns(table, {&name, 1});
+          for (Row& row : rows) row.erase(name);
+          break;
+        }
+        case 8: {
+          if (name == "n") continue;
+          ColumnChange change{name, fmt::format("c{}", next_name++)};
+          what = fmt::format("rename {} to {}", name, *change.new_name);
+          made = alter_columns(table, {&change, 1});
+          for (Row& row : rows) {
+            auto node = row.extract(name);
+            node.key() = *change.new_name;
+            row.insert(std::move(node));
+          }
+          break;
+        }
+      }
+      ASSERT_TRUE(made) << made.error().display() << ", seed " << seed << ", " << what;
+      table = *std::move(made);
+      std::ranges::sort(rows);
+      ASSERT_EQ(rows_of(table), rows) << "seed " << seed << ", step " << step << ", " << what;
+      ASSERT_EQ(table.count_rows().value(), rows.size());
+    }
+  }
 }
 
 }  // namespace
