@@ -93,6 +93,19 @@ TEST_F(Databases, HandlesLoseNoChangeOfOneAnother) {
             "23 100 101 102 103 104 110 111 112 113 114 120 121 122 123 124 130 131 132 133 134");
 }
 
+TEST_F(Databases, HandlesGoOnAfterAConflict) {
+  auto database = connect();
+  auto first = create(*database, "t", R"([{"id":1}])").value();
+  auto second = database->open_table("t").value();
+  ASSERT_TRUE(add(*first, R"([{"id":2}])", WriteMode::Overwrite));
+  auto refused = add(*second, R"([{"id":3}])");
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().display().contains("Commit conflict")) << refused.error().display();
+  EXPECT_EQ(ids(second), "2");
+  ASSERT_TRUE(add(*second, R"([{"id":3}])"));
+  EXPECT_EQ(ids(second), "2 3");
+}
+
 // Whoever still holds a table that is gone must not write into the one that took its place.
 TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
   auto database = connect();

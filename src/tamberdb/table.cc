@@ -70,9 +70,12 @@ Result<> Table::write(Write&& write) {
       install(*std::move(written));
       return {};
     }
-    if (!written.error().is(kRetryableCommitConflict) || attempt == kAttempts)
-      return std::unexpected(database_error(written.error()));
+    bool retry = written.error().is(kRetryableCommitConflict);
+    if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
+    // The next write through this table, too, must not start from before the other's.
     dataset = TRY(reported(dataset.latest()));
+    install(dataset);
+    if (!retry || attempt == kAttempts) return std::unexpected(database_error(written.error()));
   }
 }
 
