@@ -8,7 +8,9 @@ import { directory, ipc, tamber } from './support.mjs';
 
 const parts = 10, rows = 1_000_000;
 const database = await tamber.databaseNew(directory, []);
-const duckdb = await (await DuckDBInstance.create(path.join(directory, 'rows.duckdb'))).connect();
+const file = path.join(directory, 'rows.duckdb');
+let instance = await DuckDBInstance.create(file);
+let duckdb = await instance.connect();
 
 // DuckDB makes the rows; theirs is the table that they were made in.
 await duckdb.run(`CREATE TABLE rows AS SELECT i::INTEGER AS id, (hash(i) % 1000)::INTEGER AS part,
@@ -27,6 +29,11 @@ for (let part = 0; part < parts; ++part) {
   }));
   table = table ? await tamber.tableAdd.call(table, bytes, 'append') : await tamber.tableCreate.call(database, 'rows', bytes, 'create');
 }
+// Only a file that is opened anew is read as users would find it.
+duckdb.closeSync();
+instance.closeSync();
+instance = await DuckDBInstance.create(file);
+duckdb = await instance.connect();
 
 const search = (filter) => tamber.tableSearch.call(table, { _prefilter: true, _filter: filter }, false);
 for (const [title, filter] of Object.entries({
@@ -39,6 +46,6 @@ for (const [title, filter] of Object.entries({
     DuckDB: () => duckdb.run(`SELECT * FROM rows WHERE ${filter}`),
   });
 await comparePairs('Count with a filter', {
-  'price < 500': () => tamber.tableCountRows.call(table, 'price < 500'),
+  'price < 500': async () => void (await tamber.tableCountRows.call(table, 'price < 500')),
   DuckDB: () => duckdb.run('SELECT count(*) FROM rows WHERE price < 500'),
 });

@@ -36,12 +36,18 @@ class FilterNode final : public MapNode {
 
 }  // namespace
 
-Result<PlanNodePtr> filter_rows(PlanNodePtr input, BoundExpressionPtr condition,
-                                std::optional<std::vector<size_t>> columns) {
-  TypeId type = condition->type()->id;
+Result<BoundExpressionPtr> bind_condition(const ExpressionPtr& condition, const ArrowSchema& schema) {
+  auto bound = TRY(bind_expression(condition, schema));
+  TypeId type = bound->type()->id;
   if (type != TypeId::Boolean && type != TypeId::Null)
-    return fail(kPlanError, "Filter predicate must return BOOLEAN values, got " + condition->type()->display());
-  return std::make_shared<const FilterNode>(std::move(input), std::move(condition), std::move(columns));
+    return fail(kPlanError, "Filter predicate must return BOOLEAN values, got " + bound->type()->display());
+  return bound;
+}
+
+Result<PlanNodePtr> filter_rows(PlanNodePtr input, const ExpressionPtr& condition,
+                                std::optional<std::vector<size_t>> columns) {
+  auto bound = TRY(bind_condition(condition, *input->schema()));
+  return std::make_shared<const FilterNode>(std::move(input), std::move(bound), std::move(columns));
 }
 
 }  // namespace tamber::platform

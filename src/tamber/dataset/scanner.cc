@@ -85,16 +85,6 @@ Result<ColumnQuery> column_query(const Schema& table, const NearestQuery& query)
   return ColumnQuery::make(query.distance, vectors.column, *vector);
 }
 
-// Rows for which a condition is true, with those of their columns that are named.
-Result<PlanNodePtr> filter_plan(PlanNodePtr input, const ExpressionPtr& condition,
-                                const std::set<std::string>& wanted) {
-  std::vector<size_t> kept;
-  for (size_t i = 0; i < input->schema()->fields.size(); ++i)
-    if (wanted.contains(input->schema()->fields[i]->name)) kept.push_back(i);
-  auto bound = TRY(bind_expression(condition, *input->schema()));
-  return filter_rows(std::move(input), std::move(bound), std::move(kept));
-}
-
 }  // namespace
 
 // What the filter comes to.
@@ -110,6 +100,13 @@ struct Scanner::Condition {
     return paths;
   }
   bool reads(std::string_view column) const { return expression && contains(referenced_columns(*expression), column); }
+
+  // The rows of a table that this lets through.
+  Result<PlanNodePtr> scan(const Dataset& dataset, ScanOptions options) const {
+    if (expression) return scan_where(dataset, std::move(options), expression);
+    PlanNodePtr all = scan_fragments(dataset, std::move(options));
+    return never ? limit_rows(std::move(all), 0, 0) : all;
+  }
 };
 
 Result<Scanner::Condition> Scanner::condition() const {
@@ -135,29 +132,18 @@ Result<PlanNodePtr> Scanner::nearest_plan(const Condition& condition, bool with_
   const Schema& table = *dataset.schema();
   auto query = TRY(column_query(table, *nearest));
   auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
-  // Other conditions are cheaper than vectors.
-  std::vector<std::string> first = condition.columns();
-  bool vectors_later = condition.expression && std::ranges::none_of(first, [&](const std::string& path) {
-                         return top_level(path) == vectors->fields[0].name;
-                       });
-  if (!vectors_later) first.push_back(nearest->column);
-  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(table.project(first))),
+  ScanOptions scan{.projection = vectors,
                    .fragments = fragments,
                    .batch_size = batch_size.value_or(rows_of_batch(*vectors)),
-                   .with_row_id = with_id || condition.reads(kRowId),
+                   .with_row_id = with_id,
                    .with_row_address = true};
-  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
-  std::set<std::string> kept{vectors->fields[0].name, std::string(kRowAddress)};
-  if (with_id) kept.emplace(kRowId);
-  if (condition.never) plan = limit_rows(std::move(plan), 0, 0);
-  if (condition.expression) plan = TRY(filter_plan(std::move(plan), condition.expression, kept));
-  if (vectors_later) plan = take_columns(dataset, std::move(plan), vectors);
-
+  PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));
   std::vector<NamedExpression> columns;
   columns.push_back({TRY(bind_expression(column_path(split(nearest->column)), *plan->schema())), nearest->column});
-  for (std::string_view name : {kRowId, kRowAddress})
-    if (kept.contains(std::string(name)))
-      columns.push_back({TRY(bind_expression(column(std::string(name)), *plan->schema())), std::string(name)});
+  for (size_t i = 1; i < plan->schema()->fields.size(); ++i) {
+    const std::string& name = plan->schema()->fields[i]->name;
+    columns.push_back({TRY(bind_expression(column(name), *plan->schema())), name});
+  }
   // Rows that are skipped are found first.
   uint64_t count = nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
   return nearest_rows(project(std::move(plan), std::move(columns)), 0, std::move(query), count, nearest->range);
@@ -188,18 +174,23 @@ Result<PlanNodePtr> Scanner::plan() const {
   if (output.empty())
     return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
 
-  auto is_read = [&](std::string_view name) {
-    return contains(output, name) || condition.reads(name) ||
-           std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
-  };
-  bool row_id = is_read(kRowId), row_address = is_read(kRowAddress);
+  bool row_id = contains(output, kRowId), row_address = contains(output, kRowAddress);
+  for (const Ordering& key : ordering) {
+    row_id |= key.column == kRowId;
+    row_address |= key.column == kRowAddress;
+  }
   PlanNodePtr plan;
-  if (nearest) plan = TRY(nearest_plan(filter_first ? std::exchange(condition, {}) : Condition(), row_id));
+  std::vector<std::string> early, late;
+  if (nearest) {
+    // The search applies a filter of its own; another one looks at what it found.
+    Condition before = filter_first ? std::exchange(condition, {}) : Condition();
+    early = condition.columns();
+    plan = TRY(nearest_plan(before, row_id || condition.reads(kRowId)));
+  }
 
-  // A column that the filter or the order needs is read first, with all that is wanted of it, and so are narrow ones.
-  // What nobody needs to find the rows is read for these alone.
-  bool pick = plan || condition.expression || (!ordering.empty() && limit);
-  std::vector<std::string> early = condition.columns(), late;
+  // Sorting and limits come before what only the output needs: that is read for the rows that are left. Narrow columns
+  // are not worth it, nor is it where a scan alone finds the rows.
+  bool pick = plan || (condition.expression && (limit || !ordering.empty())) || (!ordering.empty() && limit);
   for (const Ordering& key : ordering) {
     if (is_virtual(key.column)) continue;
     if (!table.field(key.column)) return no_column(key.column);
@@ -218,6 +209,7 @@ Result<PlanNodePtr> Scanner::plan() const {
   if (condition.never) fetch = 0;
   if (plan) {
     plan = take_columns(dataset, std::move(plan), std::move(early_columns));
+    if (condition.expression) plan = TRY(filter_rows(std::move(plan), condition.expression));
   } else {
     ScanOptions scan{.projection = std::move(early_columns),
                      .fragments = fragments ? fragments : dataset.manifest()->fragments,
@@ -234,15 +226,7 @@ Result<PlanNodePtr> Scanner::plan() const {
         fetch.reset();
       }
     }
-    plan = scan_fragments(dataset, std::move(scan));
-  }
-  if (condition.expression) {
-    // Columns that only the filter reads end here.
-    std::set<std::string> wanted;
-    for (const std::string& path : output) wanted.insert(top_level(path));
-    for (const Ordering& key : ordering) wanted.insert(top_level(key.column));
-    if (!late.empty()) wanted.emplace(kRowAddress);
-    plan = TRY(filter_plan(std::move(plan), condition.expression, wanted));
+    plan = TRY(condition.scan(dataset, std::move(scan)));
   }
   if (!ordering.empty()) {
     std::vector<SortKey> keys;
@@ -284,15 +268,10 @@ Result<uint64_t> Scanner::count() const {
     if (auto rows = recorded_rows(*list)) return *rows;
     if (!fragments) return dataset.count_rows();
   }
-  ScanOptions scan{.projection = std::make_shared<const Schema>(TRY(dataset.schema()->project(condition.columns()))),
-                   .fragments = list,
-                   .with_row_id = condition.reads(kRowId)};
-  scan.with_row_address = condition.reads(kRowAddress) || (scan.projection->fields.empty() && !scan.with_row_id);
-  PlanNodePtr plan = scan_fragments(dataset, std::move(scan));
-  if (condition.expression) {
-    auto bound = TRY(bind_expression(condition.expression, *plan->schema()));
-    plan = TRY(filter_rows(std::move(plan), std::move(bound), std::vector<size_t>()));
-  }
+  // Rows have to be seen to be counted.
+  ScanOptions scan{
+      .projection = std::make_shared<const Schema>(), .fragments = list, .with_row_address = !condition.expression};
+  PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));
   auto stream = TRY(count_rows(std::move(plan))->execute({}));
   auto row = TRY(stream->next());
   return static_cast<uint64_t>(row->column<int64_t>(0)[0]);

@@ -113,6 +113,27 @@ TEST(Scanner, GivesWhatIsAskedFor) {
   EXPECT_NE(with([](Scanner& s) { s.ordering = {{"no"}}; }).find("Column no does not exist"), std::string::npos);
   // Failures in the middle of a stream end it.
   EXPECT_NE(with([](Scanner& s) { s.filter = "1 / (id - 25000) > 5"; }).find("ivide by zero"), std::string::npos);
+  // Deleted rows can't fail.
+  EXPECT_EQ(with([](Scanner& s) { s.filter = "1 / (id - 10010) > 0"; }), R"([{"id":10011}])");
+}
+
+// However many rows a condition finds, all their columns belong together, also behind deleted rows.
+TEST(Scanner, FindsWholeRows) {
+  for (int step : {1, 7, 100, 3000, 50'000}) {
+    for (std::string condition : {"id % {} = 0", "place.x % {} = 0", "text IS NOT NULL AND id % {} = 0"}) {
+      Scanner scanner{table(), {{"text", "id", "place", "_rowid"}}, fmt::format(fmt::runtime(condition), step)};
+      scanner.with_row_address = true;
+      std::string expected;
+      for (int id = 0; id < 3 * kRows; id += step) {
+        if (id / kRows == 1 && id % 10 == 0) continue;
+        uint64_t address = (uint64_t(id) / kRows << 32) + id % kRows;
+        expected += fmt::format(R"({}{{"text":"{:0100}","id":{},"place":{{"x":{},"y":{}}},"_rowid":{},"_rowaddr":{}}})",
+                                expected.empty() ? "" : ",", id, id, -id, -id, address, address);
+      }
+      EXPECT_TRUE(read(scanner).rows == "[" + expected + "]") << condition << " " << step << "\n"
+                                                              << read(scanner).rows.substr(0, 400);
+    }
+  }
 }
 
 TEST(Scanner, Counts) {

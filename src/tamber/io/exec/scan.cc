@@ -7,6 +7,7 @@
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/io/exec/row_filter.h"
 
 namespace tamber {
 namespace {
@@ -20,7 +21,7 @@ struct Part {
 };
 
 struct OpenPart {
-  FragmentReader reader;
+  RowFilter::Readers readers;
   std::optional<RowRange> live_rows;
 };
 
@@ -53,8 +54,12 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
 
 class ScanTasks final : public BatchTasks {
  public:
-  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<Counters> counters)
-      : dataset_(std::move(dataset)), options_(std::move(options)), counters_(std::move(counters)) {}
+  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter,
+            std::shared_ptr<Counters> counters)
+      : dataset_(std::move(dataset)),
+        options_(std::move(options)),
+        filter_(std::move(filter)),
+        counters_(std::move(counters)) {}
 
   ~ScanTasks() override {
     opening_.reset();
@@ -65,19 +70,27 @@ class ScanTasks final : public BatchTasks {
     if (!scheduler_) TRY(begin());
     while (true) {
       if (read_)
-        if (auto batch = read_->next()) return std::move(batch->read);
+        if (auto batch = read_->next()) return filtered(*std::move(batch));
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
-      RowSelection rows;
-      if (part->live_rows) {
-        RowRange range = part->reader.physical_range(*part->live_rows);
-        rows = RowSelection::range(range.begin, range.end);
-      }
-      read_ = TRY(part->reader.read(rows, *options_.batch_size));
+      const FragmentReader& reader = part->readers.first;
+      RowRange range = part->live_rows ? reader.physical_range(*part->live_rows) : RowRange{0, reader.physical_rows()};
+      row_ = range.begin;
+      rest_ = std::move(part->readers.rest);
+      read_ = TRY(reader.read(RowSelection::range(range.begin, range.end), *options_.batch_size));
     }
   }
 
  private:
+  BatchWork filtered(FileBatch batch) {
+    if (!filter_) return std::move(batch.read);
+    RowRange rows{row_, row_ + batch.num_rows};
+    row_ = rows.end;
+    return [filter = filter_, rest = rest_, rows, read = std::move(batch.read)]() mutable -> Result<RecordBatch> {
+      return filter->find(TRY(read()), rows, rest);
+    };
+  }
+
   Result<> begin() {
     scheduler_.emplace(dataset_.store(), options_.io_buffer_bytes.value_or(0));
     parts_ = TRY(select_parts(dataset_, options_));
@@ -87,11 +100,11 @@ class ScanTasks final : public BatchTasks {
       Part& part = parts_[at_];
       FragmentReadOptions read{.with_row_id = options_.with_row_id,
                                .with_row_address = options_.with_row_address,
-                               .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_,
                                .priority = at_++};
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
-        return OpenPart{TRY(part.fragment.open(*options_.projection, read)), part.live_rows};
+        if (filter_) return OpenPart{TRY(filter_->open(part.fragment, read)), part.live_rows};
+        return OpenPart{{TRY(part.fragment.open(*options_.projection, read)), {}}, part.live_rows};
       });
     });
     return {};
@@ -99,17 +112,22 @@ class ScanTasks final : public BatchTasks {
 
   Dataset dataset_;
   ScanOptions options_;
+  std::shared_ptr<const RowFilter> filter_;
   std::shared_ptr<Counters> counters_;
   std::optional<ScanScheduler> scheduler_;
   std::vector<Part> parts_;
   size_t at_ = 0;
   std::optional<LookAhead<OpenPart>> opening_;
+  // The fragment that is being read, and the row that its next batch begins with.
   std::optional<FragmentRead> read_;
+  std::optional<FragmentReader> rest_;
+  uint64_t row_ = 0;
 };
 
 class ScanNode final : public PlanNode {
  public:
-  ScanNode(Dataset dataset, ScanOptions options) : dataset_(std::move(dataset)), options_(std::move(options)) {
+  ScanNode(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter)
+      : dataset_(std::move(dataset)), options_(std::move(options)), filter_(std::move(filter)) {
     std::vector<ArrowFieldPtr> fields = options_.projection->to_arrow()->fields;
     if (options_.with_row_id) fields.push_back(row_id_field());
     if (options_.with_row_address) fields.push_back(row_address_field());
@@ -119,8 +137,9 @@ class ScanNode final : public PlanNode {
   std::string describe() const override {
     std::string columns;
     for (const Field& field : options_.projection->fields) columns += (columns.empty() ? "" : ", ") + field.name;
-    return fmt::format("TamberScan: uri={}, projection=[{}], row_id={}, row_addr={}, ordered=true",
-                       dataset_.base().child("data").text(), columns, options_.with_row_id, options_.with_row_address);
+    return fmt::format("TamberScan: uri={}, projection=[{}], row_id={}, row_addr={}, ordered=true{}",
+                       dataset_.base().child("data").text(), columns, options_.with_row_id, options_.with_row_address,
+                       filter_ ? ", filter=" + filter_->display() : "");
   }
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {}; }
@@ -128,14 +147,23 @@ class ScanNode final : public PlanNode {
     return run_ahead(schema_, TRY(tasks(context)));
   }
   Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
-    return std::make_unique<ScanTasks>(dataset_, options_, context.counters);
+    return std::make_unique<ScanTasks>(dataset_, options_, filter_, context.counters);
   }
 
  private:
   Dataset dataset_;
   ScanOptions options_;
+  std::shared_ptr<const RowFilter> filter_;
   ArrowSchemaPtr schema_;
 };
+
+PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good_size,
+                      std::shared_ptr<const RowFilter> filter = {}) {
+  if (!options.fragments) options.fragments = dataset.manifest()->fragments;
+  uint64_t wanted = options.batch_size.value_or(good_size);
+  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1));
+  return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
+}
 
 }  // namespace
 
@@ -155,10 +183,15 @@ void count_reads(Counters* counters, const ScanScheduler& scheduler) {
 }
 
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options) {
-  if (!options.fragments) options.fragments = dataset.manifest()->fragments;
-  uint64_t wanted = options.batch_size ? *options.batch_size : rows_of_batch(*options.projection);
-  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1));
-  return std::make_shared<const ScanNode>(dataset, std::move(options));
+  uint32_t rows = rows_of_batch(*options.projection);
+  return make_scan(dataset, std::move(options), rows);
+}
+
+Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition) {
+  auto filter = TRY(
+      RowFilter::make(*dataset.schema(), condition, options.projection, options.with_row_id, options.with_row_address));
+  uint32_t rows = filter->batch_size();
+  return make_scan(dataset, std::move(options), rows, std::move(filter));
 }
 
 }  // namespace tamber

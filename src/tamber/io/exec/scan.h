@@ -1,6 +1,7 @@
 // The source of nearly every read: fragments of a table, side by side.
 #pragma once
 
+#include "platform/engine/expression.h"
 #include "platform/engine/plan.h"
 #include "tamber-io/row_selection.h"
 #include "tamber-io/scheduler.h"
@@ -18,13 +19,16 @@ struct ScanOptions {
   std::optional<uint32_t> batch_size = {};  // what suits the columns' width when not given
   bool with_row_id = false;
   bool with_row_address = false;
-  bool keep_deleted = false;                     // deleted rows stay, with a null id and address
   std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead
 };
 
 // Rows in the order of the fragments and within them. Nothing is opened before the first batch is asked for; fragments
 // are opened ahead of their rows, and all share one budget of reads. Counts "iops", "requests" and "bytes_read".
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
+
+// Those of the rows for which a condition over the table's columns, _rowid and _rowaddr is true. Only what the
+// condition reads is read of every row. The projection may be empty, to count rows.
+Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition);
 
 // Adds what was read through a scheduler to these; null when nobody counts.
 void count_reads(Counters* counters, const ScanScheduler& scheduler);
