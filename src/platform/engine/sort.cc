@@ -11,8 +11,9 @@
 namespace tamber::platform {
 namespace {
 
-// As many rows as may be held while only the first ones are wanted.
-constexpr uint64_t kMostKept = 1'000'000;
+// Each run on disk is an open file and has a batch in memory, so they must not become too many or too large.
+constexpr size_t kMostRuns = 32;
+constexpr size_t kBatchBytes = 1 << 20;
 
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                            std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
@@ -97,12 +98,14 @@ class MergeStream final : public BatchStream {
   std::vector<SortKey> keys_;
 };
 
+// With `fetch`, only so many rows are wanted and few more are ever held.
 class SortStream final : public BatchStream {
  public:
-  SortStream(BatchStreamPtr input, std::vector<SortKey> keys, TaskContext context)
+  SortStream(BatchStreamPtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch, TaskContext context)
       : schema_(input->schema()),
         input_(std::move(input)),
         keys_(std::move(keys)),
+        fetch_(fetch),
         context_(std::move(context)),
         reserved_(context_.memory) {}
   const ArrowSchemaPtr& schema() const override { return schema_; }
@@ -123,7 +126,11 @@ class SortStream final : public BatchStream {
       size_t size = sliced_size(*batch);
       // A batch that alone is more than the pool allows is still sorted, by itself.
       if ((!reserved_.grow(size) || rows + batch->num_rows > UINT32_MAX) && !held.empty()) {
-        runs.push_back(TRY(spill(held)));
+        if (runs.size() == kMostRuns) {
+          MergeStream merged(schema_, std::exchange(runs, {}), keys_);
+          runs.push_back(TRY(spill(merged)));
+        }
+        runs.push_back(TRY(spill(*cut(TRY(sort(held))))));
         held.clear();
         rows = 0;
         reserved_.release();
@@ -131,9 +138,19 @@ class SortStream final : public BatchStream {
       }
       rows += batch->num_rows;
       held.push_back(*std::move(batch));
+      if (fetch_ && rows > 8192 && (rows - 8192) / 2 >= *fetch_) {
+        held = {TRY(sort(held))};
+        rows = held[0].num_rows;
+        reserved_.release();
+        reserved_.grow(sliced_size(held[0]));
+      }
     }
     input = nullptr;
-    if (!held.empty()) runs.push_back(cut(TRY(sorted(schema_, held, keys_))));
+    if (runs.empty() && fetch_) {
+      output_ = stream_of(schema_, {TRY(sort(held))});
+      return {};
+    }
+    if (!held.empty()) runs.push_back(cut(TRY(sort(held))));
     if (runs.size() == 1)
       output_ = std::move(runs[0]);
     else
@@ -141,55 +158,30 @@ class SortStream final : public BatchStream {
     return {};
   }
 
-  Result<BatchStreamPtr> spill(std::span<const RecordBatch> held) const {
+  Result<RecordBatch> sort(std::span<const RecordBatch> held) const { return sorted(schema_, held, keys_, fetch_); }
+
+  Result<BatchStreamPtr> spill(BatchStream& run) const {
     auto file = TRY(SpillFile::create(context_.spill_directory, schema_));
-    auto run = cut(TRY(sorted(schema_, held, keys_)));
-    while (auto batch = TRY(run->next())) TRY(file.write(*batch));
+    while (auto batch = TRY(run.next())) TRY(file.write(*batch));
     return std::move(file).read();
   }
 
   BatchStreamPtr cut(const RecordBatch& rows) const {
+    size_t row_bytes = sliced_size(rows) / std::max<size_t>(rows.num_rows, 1) + 1;
+    size_t length = std::clamp<size_t>(kBatchBytes / row_bytes, 1, context_.batch_size);
     std::vector<RecordBatch> batches;
-    for (size_t at = 0; at < rows.num_rows; at += context_.batch_size)
-      batches.push_back(rows.slice(at, std::min(context_.batch_size, rows.num_rows - at)));
+    for (size_t at = 0; at < rows.num_rows; at += length)
+      batches.push_back(rows.slice(at, std::min(length, rows.num_rows - at)));
     return stream_of(schema_, std::move(batches));
   }
 
   ArrowSchemaPtr schema_;
   BatchStreamPtr input_;
   std::vector<SortKey> keys_;
+  std::optional<uint64_t> fetch_;
   TaskContext context_;
   Reservation reserved_;
   BatchStreamPtr output_;
-};
-
-// Keeps the first `fetch` rows while reading.
-class TopStream final : public BatchStream {
- public:
-  TopStream(BatchStreamPtr input, std::vector<SortKey> keys, size_t fetch)
-      : schema_(input->schema()), input_(std::move(input)), keys_(std::move(keys)), fetch_(fetch) {}
-  const ArrowSchemaPtr& schema() const override { return schema_; }
-
-  Result<std::optional<RecordBatch>> next() override {
-    if (!input_) return std::nullopt;
-    auto input = std::move(input_);
-    std::vector<RecordBatch> held;
-    size_t rows = 0;
-    while (auto batch = TRY(input->next())) {
-      rows += batch->num_rows;
-      held.push_back(*std::move(batch));
-      if (rows < fetch_ * 2 + 8192) continue;
-      held = {TRY(sorted(schema_, held, keys_, fetch_))};
-      rows = held[0].num_rows;
-    }
-    return TRY(sorted(schema_, held, keys_, fetch_));
-  }
-
- private:
-  ArrowSchemaPtr schema_;
-  BatchStreamPtr input_;
-  std::vector<SortKey> keys_;
-  size_t fetch_;
 };
 
 class SortNode final : public PlanNode {
@@ -209,8 +201,7 @@ class SortNode final : public PlanNode {
 
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
     auto input = TRY(input_->execute(context));
-    if (fetch_) return std::make_unique<TopStream>(std::move(input), keys_, *fetch_);
-    return std::make_unique<SortStream>(std::move(input), keys_, context);
+    return std::make_unique<SortStream>(std::move(input), keys_, fetch_, context);
   }
 
  private:
@@ -222,9 +213,7 @@ class SortNode final : public PlanNode {
 }  // namespace
 
 PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch) {
-  if (fetch && *fetch > kMostKept)
-    return limit_rows(std::make_shared<const SortNode>(std::move(input), std::move(keys), std::nullopt), 0, fetch);
-  return std::make_shared<const SortNode>(std::move(input), std::move(keys), fetch);
+  return limit_rows(std::make_shared<const SortNode>(std::move(input), std::move(keys), fetch), 0, fetch);
 }
 
 }  // namespace tamber::platform

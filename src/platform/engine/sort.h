@@ -6,7 +6,7 @@
 namespace tamber::platform {
 
 // Sorts the input's rows by some of its columns; rows that are equal keep their order. With `fetch` only the first rows
-// are kept while reading, and come as one batch. Without it, whatever does not fit the execution's memory is written to
+// are kept while reading, and come as one batch if they fit. Whatever does not fit the execution's memory is written to
 // the spill directory in sorted runs, which are merged in the end.
 PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch = {});
 

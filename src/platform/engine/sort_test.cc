@@ -66,8 +66,13 @@ TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
       EXPECT_TRUE(equal(run(sort_plan(input, keys), context), expected)) << memory;
       EXPECT_EQ(context.memory->used(), 0u);
     }
-    for (size_t fetch : {0, 1, 777, 1'000'000})
-      EXPECT_TRUE(equal(run(sort_plan(input, keys, fetch)), expected.slice(0, std::min(fetch, expected.num_rows))));
+    for (size_t fetch : {size_t(0), size_t(1), size_t(777), size_t(5000), SIZE_MAX})
+      for (size_t memory : {size_t(1) << 30, size_t(1)}) {
+        TaskContext context{.memory = std::make_shared<MemoryPool>(memory), .spill_directory = folder};
+        EXPECT_TRUE(
+            equal(run(sort_plan(input, keys, fetch), context), expected.slice(0, std::min(fetch, expected.num_rows))))
+            << fetch << " " << memory;
+      }
     EXPECT_TRUE(equal(run(limit_rows(sort_plan(input, keys), 150, 300)), expected.slice(150, 300)));
   }
   EXPECT_TRUE(std::filesystem::is_empty(folder));
