@@ -8,10 +8,7 @@ namespace tamber::platform {
 // Fails with kPlanError when the expression is no condition over these columns.
 Result<BoundExpressionPtr> bind_condition(const ExpressionPtr& condition, const ArrowSchema& schema);
 
-// Keeps the rows for which a condition over the input's columns is true, in their order. `columns` are the positions of
-// the input's columns that are wanted behind the filter, all when not given: those that only the condition reads are
-// not worth copying.
-Result<PlanNodePtr> filter_rows(PlanNodePtr input, const ExpressionPtr& condition,
-                                std::optional<std::vector<size_t>> columns = {});
+// Keeps the rows for which a condition over the input's columns is true, in their order.
+Result<PlanNodePtr> filter_rows(PlanNodePtr input, const ExpressionPtr& condition);
 
 }  // namespace tamber::platform
