@@ -189,7 +189,7 @@ Result<Field> Field::intersection(const Field& other, bool ignore_types) const {
   if (name != other.name)
     return fail(kArrowError, fmt::format("Attempt to intersect different fields: {} and {}", name, other.name));
   TypeId mine = type_id();
-  if (mine == other.type_id() && (mine == TypeId::List || mine == TypeId::Struct)) {
+  if (mine == other.type_id() && (is_list(mine) || mine == TypeId::Struct)) {
     Field result = *this;
     result.children.clear();
     if (id < 0) result.id = other.id;

@@ -14,11 +14,24 @@ struct OpenFile {
   FileProjection projection;
 };
 
+// The part of the fields that a data file has. Of a struct that may be no member at all, where others were dropped.
+std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids) {
+  std::vector<Field> stored;
+  for (const Field& field : fields) {
+    std::vector<Field> children = stored_fields(field.children, ids);
+    bool complete = field.children.empty() || field.type_id() == TypeId::Struct;
+    if (children.empty() && !(complete && ids.contains(field.id))) continue;
+    stored.push_back(field);
+    stored.back().children = std::move(children);
+  }
+  return stored;
+}
+
 // Nothing when the file has none of the columns; then it is not even opened.
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
-  Schema stored = dataset.schema()->project(std::unordered_set<int32_t>(file.fields.begin(), file.fields.end()));
+  Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}), {}};
   Schema wanted = TRY(projection.intersection(stored, true));
   if (wanted.fields.empty()) return std::nullopt;
   if (TRY(file_version(file.version)) == FileVersion::Legacy)

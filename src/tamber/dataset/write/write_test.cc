@@ -80,6 +80,22 @@ TEST(Insert, FindsColumnsByName) {
             R"({"id":9,"s":null,"p":{"x":null,"y":7}}])");
 }
 
+TEST(Insert, FillsWhatItemsLack) {
+  using Make = TypePtr (*)(ArrowFieldPtr);
+  for (Make list_of : {Make(list), Make(large_list)}) {
+    auto columns = [&](std::vector<ArrowFieldPtr> members) {
+      TypePtr lists = list_of(item_field(struct_type(std::move(members))));
+      return schema({field("l", lists), field("p", struct_type({field("l", lists)}))});
+    };
+    auto x = field("x", int32()), y = field("y", int32());
+    auto whole = columns({x, y});
+    auto stream = stream_of(whole, {make_empty(whole)});
+    Dataset table = insert("memory:///table", *stream, {}).value();
+    EXPECT_EQ(read(add(table, columns({y}), R"([{"l":[{"y":1},{"y":2}],"p":{"l":[{"y":3}]}}])")),
+              R"([{"l":[{"x":null,"y":1},{"x":null,"y":2}],"p":{"l":[{"x":null,"y":3}]}}])");
+  }
+}
+
 TEST(Insert, RefusesWhatWouldNotComeBack) {
   Dataset table = make_table();
   auto id = [](TypePtr type) { return schema({field("id", std::move(type))}); };
@@ -204,6 +220,13 @@ TEST(Columns, KeepTheirValuesThroughNewNames) {
   EXPECT_EQ(read(table), R"([{"s":0,"p":{"y":0}},{"s":1,"p":{"y":-1}}])");
   table = add_columns(table, Values{{"id", "CAST(NULL AS STRING)"}}).value();
   EXPECT_EQ(read(table, {{"s", "id"}}), R"([{"s":0,"id":null},{"s":1,"id":null}])");
+}
+
+TEST(Columns, ReadAsNullsWhereTheRestOfTheirStructWasDropped) {
+  auto less = schema({field("id", int32()), field("p", struct_type({field("x", int32())}))});
+  Dataset table = add(delete_rows(make_table(), "id > 0").value(), less, R"([{"id":9,"p":{"x":7}}])").value();
+  EXPECT_EQ(read(drop_columns(table, std::vector<std::string>{"s", "p.x"})),
+            R"([{"id":0,"p":{"y":0}},{"id":9,"p":{"y":null}}])");
 }
 
 TEST(Columns, RefuseWhatWouldHideOthers) {
