@@ -109,6 +109,28 @@ test('batches of any number and size, with a dictionary that grows', async (t) =
   }
 });
 
+test('a column takes more values than its keys can count', async (t) => {
+  // apache-arrow numbers dictionaries by their types.
+  const type = new arrow.Dictionary(new arrow.Utf8(), new arrow.Int8()), other = new arrow.Dictionary(new arrow.Utf8(), new arrow.Int8());
+  const hundred = (from) => {
+    const ids = Array.from({ length: 100 }, (_, i) => from + i), words = ids.map((id) => `word ${id}`);
+    return new arrow.Table({ id: vector(new arrow.Int32(), ids), word: vector(type, words), list: vector(list(other), words.map((word) => [word, null])) });
+  };
+  const table = await createTable(await connect(t), 't', hundred(0));
+  for (const from of [100, 200]) await tamber.tableAdd.call(table, file(hundred(from)), 'append');
+  const check = async () => {
+    const rows = await search(table);
+    assert.deepEqual(rows.map((row) => row.id).sort((a, b) => a - b), Array.from({ length: 300 }, (_, i) => i));
+    for (const { id, word, list } of rows) assert.deepEqual([word, list], [`word ${id}`, [word, null]]);
+  };
+  await check();
+  // Rows that lay apart are written together.
+  await tamber.tableUpdate.call(table, 'id % 2 = 0', { id: 'id + 0' });
+  await check();
+  await tamber.tableUpdate.call(table, null, { word: "'word ' || CAST(id AS STRING)" });
+  await check();
+});
+
 test('rows without columns', async (t) => {
   const database = await connect(t);
   const nothing = new arrow.Schema([]);

@@ -208,6 +208,7 @@ class PageEncoder {
     const DataType& type = *arrays[0]->type;
     auto joined = concat(arrays);
     if (!joined && joined.error().is(kKeyOverflow)) {
+      // Values that no row has may be too many for the keys, but what rows have must fit: readers give it back so.
       std::vector<ArrayPtr> wide;
       for (const auto& array : arrays) {
         auto keys = TRY(cast(make_fixed(type.key, array->length, array->values, array->validity), uint32()));
@@ -215,6 +216,7 @@ class PageEncoder {
                                        array->dictionary, array->validity));
       }
       joined = concat(wide);
+      if (joined) TRY(cast(TRY(cast(*joined, type.value)), arrays[0]->type));
     }
     const ArrayPtr column = TRY(std::move(joined));
     const TypePtr& key = column->type->key;

@@ -186,10 +186,6 @@ class DictionaryWriter {
     for (const auto& [id, values] : found) {
       auto& written = written_[id];
       if (written == values || (written && written->length == values->length && equal(*written, *values))) continue;
-      if (written && blocks)
-        return fail(kInvalidArgument,
-                    "Dictionary replacement detected when writing IPC file format. Arrow IPC files only support a "
-                    "single dictionary for a given field across all batches.");
       written = values;
       Body body{.zstd = zstd_};
       TRY(add_array(body, *values));
@@ -207,52 +203,71 @@ class DictionaryWriter {
   std::map<int64_t, ArrayPtr> written_;
 };
 
+TypePtr with_wide_keys(const TypePtr& type) {
+  auto wide = std::make_shared<DataType>(*type);
+  if (type->id == TypeId::Dictionary) {
+    wide->key = int32();
+    wide->value = with_wide_keys(type->value);
+  }
+  for (auto& field : wide->fields) field = field->with_type(with_wide_keys(field->type));
+  return wide;
+}
+
 // The file format has one dictionary for each field: columns whose batches bring several are joined and cut again.
-Result<std::vector<RecordBatch>> with_one_dictionary(const IpcSchema& schema, std::span<const RecordBatch> batches) {
-  std::vector<RecordBatch> result(batches.begin(), batches.end());
-  for (size_t i = 0; i < schema.fields.size(); ++i) {
-    if (!has_dictionary(schema.fields[i])) continue;
+Result<> unify_dictionaries(ArrowSchemaPtr& schema, std::vector<RecordBatch>& batches) {
+  IpcSchema numbered = number_dictionaries(schema);
+  std::vector<ArrowFieldPtr> fields = schema->fields;
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (!has_dictionary(numbered.fields[i])) continue;
     Dictionaries first;
-    collect_dictionaries(schema.fields[i], *batches[0].columns[i], first);
+    collect_dictionaries(numbered.fields[i], *batches[0].columns[i], first);
     bool same = std::ranges::all_of(batches, [&](const RecordBatch& batch) {
       Dictionaries own;
-      collect_dictionaries(schema.fields[i], *batch.columns[i], own);
+      collect_dictionaries(numbered.fields[i], *batch.columns[i], own);
       return own == first;
     });
     if (same) continue;
     std::vector<ArrayPtr> parts;
     for (const auto& batch : batches) parts.push_back(batch.columns[i]);
     auto joined = concat(parts);
-    // Too many values for the key type: the writer will say what that means.
-    if (!joined && joined.error().is(kKeyOverflow)) continue;
+    // Each batch's values fit the column's keys, but not those of all: better wider keys than no rows.
+    if (!joined && joined.error().is(kKeyOverflow)) {
+      TypePtr wide = with_wide_keys(fields[i]->type);
+      for (auto& part : parts) part = TRY(cast(part, wide));
+      fields[i] = fields[i]->with_type(wide);
+      joined = concat(parts);
+    }
     auto column = TRY(std::move(joined));
     size_t at = 0;
-    for (auto& batch : result) {
+    for (auto& batch : batches) {
       batch.columns[i] = column->slice(at, batch.num_rows);
       at += batch.num_rows;
     }
   }
-  return result;
+  schema = std::make_shared<const ArrowSchema>(ArrowSchema{std::move(fields), schema->metadata});
+  return {};
 }
 
 }  // namespace
 
 Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                               IpcWriteOptions options) {
-  IpcSchema numbered = number_dictionaries(schema);
   for (const auto& batch : batches)
     if (batch.columns.size() != schema->fields.size()) return fail(kInvalidArgument, "a batch does not fit its schema");
+  ArrowSchemaPtr written = schema;
+  std::vector<RecordBatch> unified;
+  if (batches.size() > 1) {
+    unified.assign(batches.begin(), batches.end());
+    TRY(unify_dictionaries(written, unified));
+    batches = unified;
+  }
+  IpcSchema numbered = number_dictionaries(written);
   Output out;
   out.append("ARROW1");
   out.pad();
   write_schema(out, numbered);
   std::vector<ipc::Block> dictionary_blocks, batch_blocks;
   DictionaryWriter dictionaries(options.zstd);
-  std::vector<RecordBatch> unified;
-  if (batches.size() > 1 && std::ranges::any_of(numbered.fields, has_dictionary)) {
-    unified = TRY(with_one_dictionary(numbered, batches));
-    batches = unified;
-  }
   for (const auto& batch : batches) {
     TRY(dictionaries.write(out, numbered, batch, &dictionary_blocks));
     batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
