@@ -132,6 +132,31 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
   }
 }
 
+TEST_F(Databases, AddNoRowsWhoseEmbeddingsNobodyComputes) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"[]", ""},
+      {R"( [{"kind":"Physical","more":1}] )", ""},
+      {R"([{"kind":{"Embedding":{"source_column":"s","dest_column":null,"embedding_name":"f"}}}])",
+       "Embedding function 'f' was not found. : Table was defined with an embedding column `f` but"},
+      {R"([{"kind":{"Embedding":["s","d","f"]}}])", "Embedding function 'f' was not found."},
+      {R"([{"kind":{"Embedding":{"source_column":"s"}}}])", "Failed to deserialize column definitions: "},
+      {R"([{"kind":"Physical","kind":"Physical"}])", "Failed to deserialize column definitions: "},
+      {R"([{"kind":"Other"}])", "Failed to deserialize column definitions: "},
+      {R"([{}])", "Failed to deserialize column definitions: "},
+      {R"({"a":{"kind":"Physical"}})", "Failed to deserialize column definitions: "},
+      {"[] x", "Failed to deserialize column definitions: "},
+  };
+  auto database = connect();
+  for (auto& [definitions, text] : cases) {
+    auto columns = schema(kColumns->fields, {{"tamberdb::column_definitions", definitions}});
+    auto table = database->create_table("t", columns, {}, WriteMode::Overwrite).value();
+    auto added = add(*table, R"([{"id":1}])");
+    std::string error = added ? "" : added.error().display();
+    EXPECT_TRUE(*text ? error.contains(text) : error.empty()) << definitions << ": " << error;
+    EXPECT_EQ(ids(table), *text ? "" : "1");
+  }
+}
+
 TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {
   auto writer = create(*connect(), "t", R"([{"id":1}])").value();
   auto never = connect()->open_table("t").value();

@@ -9,6 +9,8 @@ inline constexpr ErrorKind kInvalidTableName{"InvalidTableName", "Invalid table 
                                              ErrorDomain::Database};
 inline constexpr ErrorKind kInvalidInput{"InvalidInput", "Invalid input, {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kTableNotFound{"TableNotFound", "Table '{message}' was not found", ErrorDomain::Database};
+inline constexpr ErrorKind kEmbeddingFunctionNotFound{
+    "EmbeddingFunctionNotFound", "Embedding function '{subject}' was not found. : {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kTableAlreadyExists{"TableAlreadyExists", "Table '{message}' already exists",
                                                ErrorDomain::Database};
 inline constexpr ErrorKind kCreateDir{"CreateDir", "Unable to created tamber dataset at {subject}: {message}",

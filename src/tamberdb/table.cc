@@ -7,6 +7,7 @@
 #include "tamber-linalg/vector_column.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/write/update.h"
+#include "tamberdb/column_definitions.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -100,7 +101,15 @@ Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
 }
 
 Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode) {
-  return write([&](const Dataset& dataset) {
+  return write([&](const Dataset& dataset) -> Result<Dataset> {
+    // Nobody can register functions here yet, and without theirs such columns would stay empty.
+    auto definitions = TRY(column_definitions(*dataset.schema()->to_arrow()));
+    for (const auto& embedding : definitions)
+      if (embedding)
+        return fail(kEmbeddingFunctionNotFound, embedding->function,
+                    fmt::format("Table was defined with an embedding column `{}` but no embedding function was found "
+                                "with that name within the registry.",
+                                embedding->function));
     auto stream = stream_of(schema, rows);
     return insert(dataset, *stream, {.mode = mode});
   });

@@ -1,0 +1,19 @@
+// What a table's schema says of how its columns come about.
+#pragma once
+
+#include "platform/arrow/type.h"
+#include "platform/base/error.h"
+
+namespace tamber::db {
+
+// A column that a function computes from another one whenever rows are added.
+struct Embedding {
+  std::string source;
+  std::optional<std::string> destination;  // otherwise "<source>_embedding"
+  std::string function;
+};
+
+// One for each column; nothing for those that are stored as they are given. Schemas that don't say have only such.
+Result<std::vector<std::optional<Embedding>>> column_definitions(const ArrowSchema& schema);
+
+}  // namespace tamber::db
