@@ -64,6 +64,9 @@ test('tables are listed, opened and dropped', async (t) => {
   const opened = await tamber.databaseOpenTable.call(database, 'b');
   assert.equal(await tamber.tableCountRows.call(opened), 3);
   assert.equal(await tamber.databaseDropTable.call(database, 'b'), null);
+  // Whoever still holds the table cannot bring it back.
+  await assert.rejects(addRows(opened, items), /was dropped/);
+  await assert.rejects(tamber.tableAddColumns.call(opened, [{ name: 'one', valueSql: '1' }]), /was dropped/);
   assert.deepEqual(await tamber.databaseTableNames.call(database), ['a-1.x']);
   // A name cannot lead out of the database.
   await assert.rejects(tamber.databaseDropTable.call(database, '../a-1.x'), /was not found/);

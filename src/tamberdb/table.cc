@@ -5,6 +5,7 @@
 
 #include "platform/arrow/compute.h"
 #include "tamber-linalg/vector_column.h"
+#include "tamber-table/versions.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/write/update.h"
 #include "tamberdb/column_definitions.h"
@@ -40,6 +41,16 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
   return NearestQuery{std::move(column), std::move(vector), count, request.distance};
 }
 
+// Writing to a table that was dropped would fail in the end, but leave a folder that looks like a table.
+Result<> check_not_dropped(const Dataset& dataset) {
+  auto gone = [](const auto& found) { return !found && is_not_found(found.error()); };
+  // An old version may be cleaned up and the table still be there.
+  if (gone(find_version(*dataset.store(), dataset.base(), dataset.version())) &&
+      gone(find_latest_version(*dataset.store(), dataset.base())))
+    return fail(kDatasetNotFound, dataset.base().text(), "the table was dropped");
+  return {};
+}
+
 }  // namespace
 
 Result<Dataset> Table::current() {
@@ -65,6 +76,7 @@ template <class Write>
 Result<> Table::write(Write&& write) {
   std::lock_guard lock(writer_);
   Dataset dataset = TRY(current());
+  TRY(reported(check_not_dropped(dataset)));
   for (int attempt = 1;; ++attempt) {
     Result<Dataset> written = write(dataset);
     if (written) {
