@@ -118,33 +118,41 @@ Result<ArrayPtr> join_structs(const Array& left, const Array& right) {
                      std::move(validity));
 }
 
-// The rows of one list with the item members of both; those that it has not itself are null.
-Result<ArrayPtr> widen(const Array& list, const DataType& left, const DataType& right) {
-  const Array& items = *list.children[0];
-  auto members = left.item()->type->fields;
-  FieldFinder known(left.item()->type->fields);
-  for (const auto& field : right.item()->type->fields)
-    if (!known.find(field->name)) members.push_back(field);
-  std::vector<ArrayPtr> children;
-  FieldFinder mine(items.type->fields);
-  for (auto& field : members) {
-    auto at = mine.find(field->name);
-    children.push_back(at ? items.children[*at] : make_nulls(field->type, items.length));
-    // The side with the data decides about types.
-    if (at)
-      field = items.type->fields[*at];
-    else
-      field = field->with_nullable(true);
+// An array with the members of structs that either type has, at any depth; those that it has not itself are null.
+ArrayPtr widen(const ArrayPtr& array, const DataType& left, const DataType& right) {
+  if (left.id != right.id || left == right) return array;
+  if (is_list(left)) {
+    auto result = std::make_shared<Array>(*array);
+    result->children = {widen(array->children[0], *left.item()->type, *right.item()->type)};
+    result->type = list_type(left.id, field(left.item()->name, result->children[0]->type));
+    return result;
   }
-  auto result = std::make_shared<Array>(list);
-  result->children = {make_struct(struct_type(std::move(members)), items.length, std::move(children), items.validity)};
-  result->type = list_type(list.type->id, field(left.item()->name, result->children[0]->type));
-  return result;
+  if (left.id != TypeId::Struct) return array;
+  auto members = left.fields;
+  FieldFinder in_left(left.fields), in_right(right.fields), mine(array->type->fields);
+  for (const auto& field : right.fields)
+    if (!in_left.find(field->name)) members.push_back(field);
+  std::vector<ArrayPtr> children;
+  for (auto& field : members) {
+    auto at = mine.find(field->name), at_left = in_left.find(field->name), at_right = in_right.find(field->name);
+    if (!at) {
+      children.push_back(make_nulls(field->type, array->length));
+      field = field->with_nullable(true);
+      continue;
+    }
+    children.push_back(array->children[*at]);
+    if (at_left && at_right)
+      children.back() = widen(children.back(), *left.fields[*at_left]->type, *right.fields[*at_right]->type);
+    // The side with the data decides about types.
+    field = array->type->fields[*at]->with_type(children.back()->type);
+  }
+  return make_struct(struct_type(std::move(members)), array->length, std::move(children), array->validity);
 }
 
-Result<ArrayPtr> join_lists(const Array& left, const Array& right) {
-  if (left.null_count() == left.length) return widen(right, *left.type, *right.type);
-  if (right.null_count() == right.length) return widen(left, *left.type, *right.type);
+Result<ArrayPtr> join_lists(const ArrayPtr& left_lists, const ArrayPtr& right_lists) {
+  const Array &left = *left_lists, &right = *right_lists;
+  if (left.null_count() == left.length) return widen(right_lists, *left.type, *right.type);
+  if (right.null_count() == right.length) return widen(left_lists, *left.type, *right.type);
   ArrayPtr mine = trimmed(left), theirs = trimmed(right);
   size_t offsets = (left.length + 1) * (left.type->id == TypeId::List ? 4 : 8);
   if (std::memcmp(mine->values.data(), theirs->values.data(), offsets) != 0)
@@ -166,7 +174,7 @@ Result<Columns> join(const std::vector<ArrowFieldPtr>& left_fields, const std::v
     ArrayPtr both;
     if (other && other->id == type.id && type != *other) {
       if (type.id == TypeId::Struct) both = TRY(join_structs(*left[i], *right[*at]));
-      if (is_list_of_structs(type) && is_list_of_structs(*other)) both = TRY(join_lists(*left[i], *right[*at]));
+      if (is_list_of_structs(type) && is_list_of_structs(*other)) both = TRY(join_lists(left[i], right[*at]));
     }
     if (both)
       joined.append(joined_field(*left_fields[i], both->type), both);

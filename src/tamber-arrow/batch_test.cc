@@ -69,6 +69,11 @@ TEST(Batch, JoinsColumnByColumn) {
       // A side without any list lends only its members.
       {{in_list({x})}, R"([{"l":null}])", {in_list({y})}, R"([{"l":[{"y":"a"}]}])", R"([{"l":[{"x":null,"y":"a"}]}])"},
       {{in_list({x})}, R"([{"l":[{"x":1}]}])", {in_list({y})}, R"([{"l":null}])", R"([{"l":[{"x":1,"y":null}]}])"},
+      {{in_list({in_struct({x})})},
+       R"([{"l":[{"s":{"x":1}}]}])",
+       {in_list({in_struct({y})})},
+       R"([{"l":null}])",
+       R"([{"l":[{"s":{"x":1,"y":null}}]}])"},
   };
   for (const auto& test : cases) {
     auto left = batch_of(test.left_fields, test.left), right = batch_of(test.right_fields, test.right);

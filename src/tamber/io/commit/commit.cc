@@ -170,10 +170,11 @@ void clean_up(const Dataset& published) {
 
 Result<> check_format(const Manifest& manifest, const Transaction& transaction, const CommitOptions& options) {
   if (!options.storage_version || std::holds_alternative<op::Overwrite>(transaction.operation)) return {};
-  auto wanted = DataStorageFormat::of(*options.storage_version);
-  if (wanted.version == manifest.data_format.version) return {};
+  // A table may name its format in other words: "stable", "0.3".
+  FileVersion wanted = resolve(*options.storage_version);
+  if (resolve(TRY(manifest.data_format.file_version())) == wanted) return {};
   return fail(kInvalidInput, fmt::format("Storage format mismatch. Existing dataset uses {}, but new data uses {}",
-                                         manifest.data_format.version, wanted.version));
+                                         manifest.data_format.version, to_text(wanted)));
 }
 
 }  // namespace

@@ -121,6 +121,13 @@ TEST_F(Commit, WritersOfOneVersion) {
   EXPECT_TRUE(commit(table, {1, op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_1})
                   .error()
                   .is(kInvalidInput));
+  // The table's own format, which it calls by another name.
+  Manifest manifest = *table.latest().value().manifest();
+  ++manifest.version;
+  manifest.data_format.version = "stable";
+  ASSERT_TRUE(publish_version(*table.store(), table.base(), manifest, {}, table.location().scheme).value());
+  Dataset stable = table.latest().value();
+  EXPECT_TRUE(commit(stable, {stable.version(), op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_0}));
 }
 
 TEST_F(Commit, OnlyOneCreatesATable) {
