@@ -256,6 +256,14 @@ TEST(Columns, RefuseWhatWouldHideOthers) {
   EXPECT_EQ(table.latest_version().value(), 2u);
 }
 
+TEST(Columns, InListsGoWithTheirListOnly) {
+  auto columns = schema({field("id", int32()), field("l", list(item_field(struct_type({field("x", int32())}))))});
+  auto stream = stream_of(columns, {parse_batch(columns, R"([{"id":1,"l":[{"x":2}]}])").value()});
+  Dataset table = insert("memory:///lists", *stream, {}).value();
+  expect_refused(drop_columns(table, std::vector<std::string>{"l.item.x"}), "lies inside a list");
+  EXPECT_EQ(read(drop_columns(table, std::vector<std::string>{"l"})), R"([{"id":1}])");
+}
+
 TEST(Delete, TakesConditionsOnly) {
   Dataset table = make_table();
   EXPECT_EQ(ids(delete_rows(table, " TRUE ")), "");
