@@ -20,22 +20,17 @@ WorkQueue& calls() {
 
 // The JavaScript thread waits for the copy of a large buffer, so whoever is idle helps. It takes no part of the compute
 // pool: there it might have to wait for a search to end.
-Buffer copy_bytes(const void* data, size_t size) {
+void copy_bytes(const void* from, void* to, size_t size) {
   constexpr size_t kPart = 1 << 20;
-  MutableBuffer copy(size);
-  auto* from = static_cast<const uint8_t*>(data);
   std::atomic<size_t> next = 0;
   auto copy_parts = [&]() -> Result<> {
     for (size_t at; (at = next.fetch_add(kPart)) < size;)
-      std::memcpy(copy.data() + at, from + at, std::min(kPart, size - at));
+      std::memcpy(static_cast<uint8_t*>(to) + at, static_cast<const uint8_t*>(from) + at, std::min(kPart, size - at));
     return {};
   };
-  {
-    std::vector<Task<>> helpers;
-    for (size_t i = 1; i < std::min(compute_width(), size / (4 * kPart)); ++i) helpers.emplace_back(jobs(), copy_parts);
-    (void)copy_parts();
-  }
-  return std::move(copy).freeze();
+  std::vector<Task<>> helpers;
+  for (size_t i = 1; i < std::min(compute_width(), size / (4 * kPart)); ++i) helpers.emplace_back(jobs(), copy_parts);
+  (void)copy_parts();
 }
 
 }  // namespace
@@ -80,7 +75,9 @@ Result<IpcFile> Call::rows(size_t i) const {
   void* data = nullptr;
   size_t size = 0;
   if (napi_get_buffer_info(env_, TRY(buffer(i)), &data, &size) != napi_ok) return wrong_kind("Buffer");
-  return read_ipc_file(copy_bytes(data, size));
+  MutableBuffer copy(size);
+  copy_bytes(data, copy.data(), size);
+  return read_ipc_file(std::move(copy).freeze());
 }
 
 Result<napi_value> Call::start(Work work) const { return start(calls(), std::move(work)); }
@@ -218,9 +215,8 @@ Answer bytes(Buffer bytes, bool copy) {
       delete owner;
     }
     void* copied = nullptr;
-    if (napi_create_buffer_copy(env, bytes.size(), bytes.empty() ? "" : static_cast<const void*>(bytes.data()), &copied,
-                                &value) != napi_ok)
-      return napi_value(nullptr);
+    if (napi_create_buffer(env, bytes.size(), &copied, &value) != napi_ok) return napi_value(nullptr);
+    copy_bytes(bytes.data(), copied, bytes.size());
     return value;
   };
 }
