@@ -1,11 +1,13 @@
 #include "platform/engine/sort.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <random>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/random.h"
 #include "platform/engine/limit.h"
 
 namespace tamber::platform {
@@ -57,7 +59,7 @@ TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
   auto batches = random_batches(60);
   auto input = std::make_shared<const Batches>(batches);
   auto all = concat(batches[0].schema, batches).value();
-  std::string folder = testing::TempDir() + "/sort_test";
+  std::string folder = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
   std::filesystem::create_directory(folder);
   for (std::vector<SortKey> keys : {std::vector<SortKey>{{0}}, {{0, true, false}, {1}}, {{1, false}, {0, true}}}) {
     auto expected = take(all, sort_rows(all, keys).value()).value();
