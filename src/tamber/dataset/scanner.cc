@@ -18,7 +18,7 @@
 namespace tamber {
 namespace {
 
-// Columns of values narrower than this are read together with those of the filter: to pick single values costs more
+// Columns of values narrower than this are read before rows are sorted and counted off: to pick single values costs more
 // than to read them all.
 constexpr size_t kNarrow = 10;
 
