@@ -18,8 +18,8 @@
 namespace tamber {
 namespace {
 
-// Columns of values narrower than this are read before rows are sorted and counted off: to pick single values costs more
-// than to read them all.
+// Columns of values narrower than this are read before rows are sorted and counted off: to pick single values costs
+// more than to read them all.
 constexpr size_t kNarrow = 10;
 
 std::vector<std::string> split(std::string_view path) {
