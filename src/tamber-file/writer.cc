@@ -227,8 +227,8 @@ struct FileWriter::State {
   }
 
   Result<> pad() {
-    static const std::string padding(kPageAlignment, static_cast<char>(kPadByte));
-    return object.append(std::string_view(padding).substr(0, padding_behind(object.position())));
+    static const auto* padding = new std::string(kPageAlignment, static_cast<char>(kPadByte));
+    return object.append(std::string_view(*padding).substr(0, padding_behind(object.position())));
   }
 
   Result<> append_message(const google::protobuf::MessageLite& message,

@@ -11,8 +11,8 @@ namespace {
 std::string_view extension(DeletionFile::Type type) { return type == DeletionFile::Type::Array ? "arrow" : "bin"; }
 
 const ArrowSchemaPtr& list_schema() {
-  static const ArrowSchemaPtr schema = platform::schema({field("row_id", uint32(), false)});
-  return schema;
+  static const auto* schema = new ArrowSchemaPtr(platform::schema({field("row_id", uint32(), false)}));
+  return *schema;
 }
 
 Result<Buffer> encode_list(const RoaringBitmap& rows) {

@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -55,6 +57,28 @@ TEST_F(Databases, CreateTablesInEachMode) {
   EXPECT_EQ(ids(create(*database, "t", R"([{"id":3}])", WriteMode::Overwrite)), "3");
   EXPECT_EQ(ids(create(*database, "new", R"([{"id":4}])", WriteMode::Append)), "4");
   EXPECT_EQ(ids(database->open_table("t")), "3");
+}
+
+bool changes_rows() {
+  auto database = Database::connect("memory:///", {});
+  if (!database) return false;
+  auto rows = parse_batch(kColumns, R"([{"id":1},{"id":2},{"id":3}])");
+  auto table = (*database)->create_table("t", kColumns, {*rows}, WriteMode::Create);
+  return table && (*table)->update("id = 1", {{"id", "4"}}) && (*table)->remove("id = 2") &&
+         (*table)->count_rows({}) == 2;
+}
+
+// Threads of ours may still work when main() has returned, so nothing they use may be gone. What runs at the exit goes
+// backwards: the second round comes after all that the first one would leave to be destroyed.
+TEST(DatabasesAtExit, StillWork) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        std::atexit([] { _exit(changes_rows() ? 7 : 1); });
+        if (!changes_rows()) _exit(2);
+        std::exit(0);
+      },
+      testing::ExitedWithCode(7), "");
 }
 
 TEST_F(Databases, ListWhatIsCalledLikeATable) {

@@ -88,7 +88,7 @@ Result<ArrayPtr> build_lists(const TypePtr& type, const std::vector<const Json*>
   std::vector<const Json*> items;
   std::vector<int64_t> ends = {0};
   ValidityBuilder validity;
-  static const Json null;
+  static const Json& null = *new Json;
   for (const Json* value : values) {
     if (!value->is_null() && !value->is_array()) return unfit(*type, *value);
     for (const Json& item : *value)
@@ -109,7 +109,7 @@ Result<ArrayPtr> build_lists(const TypePtr& type, const std::vector<const Json*>
 }
 
 Result<ArrayPtr> build_structs(const TypePtr& type, const std::vector<const Json*>& values) {
-  static const Json null;
+  static const Json& null = *new Json;
   std::vector<ArrayPtr> children;
   for (const auto& field : type->fields) {
     std::vector<const Json*> column;

@@ -34,7 +34,7 @@ bool overlaps(const Rebase& own, const Operation& other) {
 }
 
 const Metadata& upserts(const Operation& operation) {
-  static const Metadata none;
+  static const Metadata& none = *new Metadata;
   if (auto* overwrite = std::get_if<op::Overwrite>(&operation))
     return overwrite->config_upserts ? *overwrite->config_upserts : none;
   if (auto* update = std::get_if<op::UpdateConfig>(&operation)) return update->upserts ? *update->upserts : none;
