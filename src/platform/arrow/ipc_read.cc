@@ -58,18 +58,30 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
   return std::move(out).freeze();
 }
 
+// A vector of structs. Its place in the message was checked, but not that its address suits them.
+template <class T>
+std::vector<T> copied(const flatbuffers::Vector<const T*>* stored) {
+  std::vector<T> entries(stored ? stored->size() : 0);
+  if (!entries.empty()) std::memcpy(entries.data(), stored->Data(), entries.size() * sizeof(T));
+  return entries;
+}
+
 // Puts columns together from the flat lists of one message.
 class BodyReader {
  public:
   BodyReader(const ipc::RecordBatch& batch, Buffer body, const FindDictionary& dictionaries)
-      : batch_(batch), body_(std::move(body)), dictionaries_(dictionaries) {}
+      : nodes_(copied(batch.nodes())),
+        ranges_(copied(batch.buffers())),
+        compression_(batch.compression()),
+        body_(std::move(body)),
+        dictionaries_(dictionaries) {}
 
   Result<ArrayPtr> read(const IpcField& field) {
     const DataType& type = *field.field->type;
     auto array = std::make_shared<Array>();
     array->type = field.field->type;
-    if (!batch_.nodes() || node_ >= batch_.nodes()->size()) return damaged("a batch has fewer columns than its schema");
-    const ipc::Node& node = *batch_.nodes()->Get(node_++);
+    if (node_ >= nodes_.size()) return damaged("a batch has fewer columns than its schema");
+    const ipc::Node& node = nodes_[node_++];
     if (node.length() < 0 || node.length() > kMostRows) return damaged(fmt::format("{} rows", node.length()));
     uint64_t rows = array->length = node.length();
     Layout layout = layout_of(type);
@@ -129,19 +141,21 @@ class BodyReader {
  private:
   // The next buffer, of which `needed` bytes are of interest.
   Result<Buffer> next(uint64_t needed) {
-    if (!batch_.buffers() || buffer_ >= batch_.buffers()->size()) return damaged("a batch has too few buffers");
-    const ipc::BufferRange& range = *batch_.buffers()->Get(buffer_++);
+    if (range_ >= ranges_.size()) return damaged("a batch has too few buffers");
+    const ipc::BufferRange& range = ranges_[range_++];
     if (range.offset() < 0 || range.length() < 0 || static_cast<uint64_t>(range.offset()) > body_.size() ||
         static_cast<uint64_t>(range.length()) > body_.size() - range.offset())
       return damaged("a buffer lies outside of its message");
     Buffer stored = body_.slice(range.offset(), range.length());
-    return batch_.compression() ? decompress(batch_.compression()->codec(), stored, needed) : stored;
+    return compression_ ? decompress(compression_->codec(), stored, needed) : stored;
   }
 
-  const ipc::RecordBatch& batch_;
+  std::vector<ipc::Node> nodes_;
+  std::vector<ipc::BufferRange> ranges_;
+  const ipc::BodyCompression* compression_;
   Buffer body_;
   const FindDictionary& dictionaries_;
-  size_t node_ = 0, buffer_ = 0;
+  size_t node_ = 0, range_ = 0;
 };
 
 Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
@@ -159,7 +173,7 @@ Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& 
 // The field below which a dictionary's number stands.
 const IpcField* find_dictionary(const std::vector<IpcField>& fields, int64_t id) {
   for (const IpcField& field : fields) {
-    if (field.dictionary == id) return &field;
+    if (field.field->type->id == TypeId::Dictionary && field.dictionary == id) return &field;
     if (const IpcField* below = find_dictionary(field.children, id)) return below;
   }
   return nullptr;
@@ -321,23 +335,21 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   IpcSchema schema = TRY(read_schema(*footer.schema()));
 
   FileDictionaries dictionaries;
-  if (footer.dictionaries())
-    for (const ipc::Block* block : *footer.dictionaries()) {
-      auto found = TRY(read_block(file, *block));
-      const auto* dictionary = found.message->header_as_DictionaryBatch();
-      if (!dictionary) return damaged("a dictionary block holds something else");
-      auto values = TRY(read_dictionary(
-          schema, *dictionary, found.body, [&](int64_t id) { return dictionaries.find(id, block->offset()); },
-          options));
-      TRY(dictionaries.add(dictionary->id(), block->offset(), std::move(values), dictionary->is_delta()));
-    }
+  for (const ipc::Block& block : copied(footer.dictionaries())) {
+    auto found = TRY(read_block(file, block));
+    const auto* dictionary = found.message->header_as_DictionaryBatch();
+    if (!dictionary) return damaged("a dictionary block holds something else");
+    auto values = TRY(read_dictionary(
+        schema, *dictionary, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options));
+    TRY(dictionaries.add(dictionary->id(), block.offset(), std::move(values), dictionary->is_delta()));
+  }
   IpcFile result{schema.schema, {}};
-  for (const ipc::Block* block : *footer.batches()) {
-    auto found = TRY(read_block(file, *block));
+  for (const ipc::Block& block : copied(footer.batches())) {
+    auto found = TRY(read_block(file, block));
     const auto* batch = found.message->header_as_RecordBatch();
     if (!batch) return damaged("a batch block holds something else");
     result.batches.push_back(TRY(read_batch(
-        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block->offset()); }, options)));
+        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options)));
   }
   return result;
 }

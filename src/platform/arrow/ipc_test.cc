@@ -112,8 +112,11 @@ TEST(Ipc, DamageNeverDoesHarm) {
   auto column = dictionary_column({"x", "y"}, std::vector<int8_t>(45, 1));
   RecordBatch batch = sample();
   auto fields = batch.schema->fields;
-  fields.push_back(field("d", column->type));
-  batch.columns.push_back(column);
+  // Two, since the number of the first is 0 and not stored.
+  for (auto name : {"d", "e"}) {
+    fields.push_back(field(name, column->type));
+    batch.columns.push_back(column);
+  }
   batch.schema = schema(fields);
   // What is accepted must be sound enough to walk through.
   auto check = [](const std::string& bytes) {
@@ -132,6 +135,17 @@ TEST(Ipc, DamageNeverDoesHarm) {
         bytes[at] = random() % 3 ? static_cast<char>(random()) : static_cast<char>(bytes[at] ^ 1 << random() % 8);
       }
       check(bytes);
+    }
+    // Numbers and places that are wrong as a whole.
+    for (size_t at = 0; !zstd && at + 8 <= good.size(); at += 4) {
+      std::string bytes = good;
+      std::memset(bytes.data() + at, 0xFF, 8);
+      check(bytes);
+      for (int by : {-12, -4, 4, 12}) {
+        bytes = good;
+        bytes[at] = static_cast<char>(bytes[at] + by);
+        check(bytes);
+      }
     }
     // A zero in the footer makes parts of it go missing.
     for (size_t at = good.size() - 3000; !zstd && at < good.size(); ++at) {
