@@ -58,7 +58,8 @@ Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) 
     if (constant) return *constant ? Outcome{TRY(all_rows(fragments[i]))} : Outcome{{}, fragments[i].record()};
     auto offsets = TRY(matching_rows(fragments[i], columns, *bound));
     if (offsets.empty()) return Outcome{{}, fragments[i].record()};
-    return Outcome{{RoaringBitmap(offsets)}, TRY(fragments[i].delete_rows(offsets))};
+    auto left = TRY(fragments[i].delete_rows(offsets));
+    return Outcome{{RoaringBitmap(offsets)}, std::move(left)};
   }));
 
   op::Delete deletion{{}, {}, std::string(condition)};

@@ -77,7 +77,8 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
         if (!transaction &&
             (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
           return unknown(newer[i].version, transaction.error());
-        return Published{newer[i], TRY(std::move(transaction))};
+        auto made_it = TRY(std::move(transaction));
+        return Published{newer[i], std::move(made_it)};
       });
 }
 
@@ -130,7 +131,8 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
 Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   Dataset old = TRY(newest.checkout(version));
   TRY(old.manifest()->check_writable());
-  NextVersion next{*old.manifest(), *TRY(old.indices())};
+  IndexList indices = TRY(old.indices());
+  NextVersion next{*old.manifest(), *indices};
   next.manifest.version = newest.version() + 1;
   // Ids that were used once are never given to other rows.
   next.manifest.max_fragment_id = std::max(old.manifest()->max_fragment_id, newest.manifest()->max_fragment_id);

@@ -125,16 +125,26 @@ struct Writer {
 Result<Operation> read(const Message::Append& append) { return op::Append{TRY(fragments(append.fragments()))}; }
 
 Result<Operation> read(const Message::Overwrite& overwrite) {
-  return op::Overwrite{TRY(fragments(overwrite.fragments())), TRY(schema(overwrite.schema())),
-                       get(overwrite.config_upsert_values())};
+  op::Overwrite result;
+  result.fragments = TRY(fragments(overwrite.fragments()));
+  result.schema = TRY(schema(overwrite.schema()));
+  result.config_upserts = get(overwrite.config_upsert_values());
+  return result;
+}
+
+// Of a message that has old and new fragments.
+template <class Part>
+Result<op::Rewrite::Group> group_of(const Part& message) {
+  op::Rewrite::Group group;
+  group.old_fragments = TRY(fragments(message.old_fragments()));
+  group.new_fragments = TRY(fragments(message.new_fragments()));
+  return group;
 }
 
 Result<Operation> read(const Message::Rewrite& rewrite) {
   op::Rewrite result;
-  for (auto& group : rewrite.groups())
-    result.groups.push_back({TRY(fragments(group.old_fragments())), TRY(fragments(group.new_fragments()))});
-  if (result.groups.empty())
-    result.groups.push_back({TRY(fragments(rewrite.old_fragments())), TRY(fragments(rewrite.new_fragments()))});
+  for (auto& group : rewrite.groups()) result.groups.push_back(TRY(group_of(group)));
+  if (result.groups.empty()) result.groups.push_back(TRY(group_of(rewrite)));
   for (auto& index : rewrite.rewritten_indices()) {
     if (!index.has_old_id()) return fail(kIo, "required field (old_id) missing from message");
     if (!index.has_new_id()) return fail(kIo, "required field (new_id) missing from message");
@@ -164,20 +174,29 @@ Result<Operation> read_operation(const Message& message) {
                         deletion.predicate()};
     }
     case Message::kOverwrite: return read(message.overwrite());
-    case Message::kCreateIndex:
-      return op::CreateIndex{TRY(get_all<IndexMetadata>(message.create_index().new_indices())),
-                             TRY(get_all<IndexMetadata>(message.create_index().removed_indices()))};
+    case Message::kCreateIndex: {
+      op::CreateIndex creation;
+      creation.new_indices = TRY(get_all<IndexMetadata>(message.create_index().new_indices()));
+      creation.removed_indices = TRY(get_all<IndexMetadata>(message.create_index().removed_indices()));
+      return creation;
+    }
     case Message::kRewrite: return read(message.rewrite());
-    case Message::kMerge:
-      return op::Merge{TRY(fragments(message.merge().fragments())), TRY(schema(message.merge().schema()))};
+    case Message::kMerge: {
+      op::Merge merge;
+      merge.fragments = TRY(fragments(message.merge().fragments()));
+      merge.schema = TRY(schema(message.merge().schema()));
+      return merge;
+    }
     case Message::kRestore: return op::Restore{message.restore().version()};
     case Message::kReserveFragments: return op::ReserveFragments{message.reserve_fragments().num_fragments()};
     case Message::kUpdate: {
       auto& update = message.update();
-      return op::Update{{update.removed_fragment_ids().begin(), update.removed_fragment_ids().end()},
-                        TRY(fragments(update.updated_fragments())),
-                        TRY(fragments(update.new_fragments())),
-                        {update.fields_modified().begin(), update.fields_modified().end()}};
+      op::Update result{
+          .removed_fragment_ids = {update.removed_fragment_ids().begin(), update.removed_fragment_ids().end()}};
+      result.updated_fragments = TRY(fragments(update.updated_fragments()));
+      result.new_fragments = TRY(fragments(update.new_fragments()));
+      result.fields_modified = {update.fields_modified().begin(), update.fields_modified().end()};
+      return result;
     }
     case Message::kProject: return op::Project{TRY(schema(message.project().schema()))};
     case Message::kUpdateConfig: return read(message.update_config());
