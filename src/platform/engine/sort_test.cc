@@ -9,21 +9,10 @@
 #include "platform/arrow/builder.h"
 #include "platform/base/random.h"
 #include "platform/engine/limit.h"
+#include "platform/engine/testing.h"
 
 namespace tamber::platform {
 namespace {
-
-class Batches final : public PlanNode {
- public:
-  explicit Batches(std::vector<RecordBatch> batches) : batches_(std::move(batches)) {}
-  std::string describe() const override { return "Batches"; }
-  const ArrowSchemaPtr& schema() const override { return batches_[0].schema; }
-  std::span<const PlanNodePtr> inputs() const override { return {}; }
-  Result<BatchStreamPtr> execute(const TaskContext&) const override { return stream_of(schema(), batches_); }
-
- private:
-  std::vector<RecordBatch> batches_;
-};
 
 // Few different keys and many nulls, so that ties and runs of them are everywhere; `row` counts from 0.
 std::vector<RecordBatch> random_batches(size_t count) {

@@ -5,8 +5,10 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
+#include "tamber-core/row_ids.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/write/insert.h"
+#include "tamber/io/exec/take.h"
 
 namespace tamber {
 namespace {
@@ -134,6 +136,18 @@ TEST(Scanner, FindsWholeRows) {
                                                               << read(scanner).rows.substr(0, 400);
     }
   }
+}
+
+TEST(TakeRows, GivesThemInTheOrderOfTheirAddresses) {
+  auto ids = [](std::vector<uint64_t> addresses) {
+    auto rows = take_rows(table(), addresses, table().schema()->project({"id"}).value());
+    return rows ? to_json(*rows) : rows.error().display();
+  };
+  // The second of them is deleted.
+  EXPECT_EQ(ids({row_address(2, 5), row_address(1, 10), row_address(0, 3), row_address(2, 5), row_address(1, 11)}),
+            R"([{"id":20005},{"id":3},{"id":20005},{"id":10011}])");
+  EXPECT_EQ(ids({}), "[]");
+  EXPECT_NE(ids({row_address(9, 0)}).find("the table has no fragment 9"), std::string::npos);
 }
 
 TEST(Scanner, Counts) {

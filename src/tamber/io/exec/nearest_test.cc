@@ -10,6 +10,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
+#include "platform/engine/testing.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/scanner.h"
 #include "tamber/dataset/write/insert.h"
@@ -24,31 +25,6 @@ TypePtr vector_column() { return fixed_size_list(item_field(float32()), kDimensi
 ColumnQuery query(std::vector<float> items, DistanceType type = DistanceType::L2) {
   return ColumnQuery::make(type, vector_column(), *make_fixed(float32(), std::move(items))).value();
 }
-
-// Batches in memory, which several threads may work on like those of a scan.
-class Batches final : public PlanNode {
- public:
-  explicit Batches(std::vector<RecordBatch> batches) : batches_(std::move(batches)) {}
-  std::string describe() const override { return "Batches"; }
-  const ArrowSchemaPtr& schema() const override { return batches_[0].schema; }
-  std::span<const PlanNodePtr> inputs() const override { return {}; }
-  Result<BatchStreamPtr> execute(const TaskContext&) const override { return stream_of(schema(), batches_); }
-  Result<BatchTasksPtr> tasks(const TaskContext&) const override {
-    struct Tasks final : BatchTasks {
-      explicit Tasks(std::vector<RecordBatch> batches) : batches(std::move(batches)) {}
-      Result<std::optional<BatchWork>> next() override {
-        if (at == batches.size()) return std::nullopt;
-        return BatchWork([batch = batches[at++]]() -> Result<RecordBatch> { return batch; });
-      }
-      std::vector<RecordBatch> batches;
-      size_t at = 0;
-    };
-    return std::make_unique<Tasks>(batches_);
-  }
-
- private:
-  std::vector<RecordBatch> batches_;
-};
 
 RecordBatch run(const PlanNodePtr& plan) {
   auto stream = plan->execute({}).value();
