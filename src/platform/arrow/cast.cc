@@ -150,6 +150,17 @@ bool fits_precision(Int128 value, int precision) {
   return value < limit && value > -limit;
 }
 
+// Each value as text.
+Result<ArrayPtr> printed(const Array& values) {
+  BytesBuilder<int64_t> texts(large_utf8());
+  for (size_t i = 0; i < values.length; ++i)
+    if (values.is_null(i))
+      texts.append_null();
+    else
+      TRY(texts.append(value_text(values, i)));
+  return std::move(texts).finish();
+}
+
 Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptions options) {
   const DataType& from = *values.type;
   if (from.id == TypeId::Decimal256 || to->id == TypeId::Decimal256) {
@@ -160,13 +171,7 @@ Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptio
         if (parsed) out = *parsed;
         return parsed.has_value();
       });
-    BytesBuilder<int64_t> texts(large_utf8());
-    for (size_t i = 0; i < values.length; ++i)
-      if (values.is_null(i))
-        texts.append_null();
-      else
-        TRY(texts.append(value_text(values, i)));
-    return cast(std::move(texts).finish(), to, options);
+    return cast(TRY(printed(values)), to, options);
   }
   if (to->id == TypeId::Decimal128) {
     if (from.id == TypeId::Decimal128) {
@@ -348,16 +353,6 @@ Result<ArrayPtr> cast_bytes(const Array& values, const TypePtr& to) {
                     values.bytes.slice(first, offsets.back() - first), values.validity);
 }
 
-Result<ArrayPtr> print_rows(const Array& values, const TypePtr& to) {
-  BytesBuilder<int64_t> texts(large_utf8());
-  for (size_t i = 0; i < values.length; ++i)
-    if (values.is_null(i))
-      texts.append_null();
-    else
-      TRY(texts.append(value_text(values, i)));
-  return cast_bytes(*std::move(texts).finish(), to);
-}
-
 bool is_list(TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; }
 
 Result<ArrayPtr> cast_lists(const Array& values, const TypePtr& to, CastOptions options) {
@@ -486,7 +481,7 @@ Result<ArrayPtr> cast(const ArrayPtr& values, const TypePtr& to, CastOptions opt
   if (from.id == TypeId::Struct && to->id == TypeId::Struct) return cast_structs(*values, to, options);
   if (is_text_or_bytes(to->id)) {
     if (is_text_or_bytes(from.id) || from.id == TypeId::FixedSizeBinary) return cast_bytes(*values, to);
-    return print_rows(*values, to);
+    return cast_bytes(*TRY(printed(*values)), to);
   }
   if (is_text_or_bytes(from.id)) return parse_text(*values, to, options);
   if (from.id == TypeId::Boolean) {

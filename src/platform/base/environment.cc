@@ -54,8 +54,6 @@ std::optional<std::string_view> environment(std::string_view name) {
   return at->second;
 }
 
-const Variables& environment_variables() { return variables(); }
-
 uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least) {
   auto value = environment(name);
   if (!value) return otherwise;

@@ -20,9 +20,6 @@ void snapshot_environment();
 // The value of a variable, or nothing when it is not set. Never changes after the snapshot.
 std::optional<std::string_view> environment(std::string_view name);
 
-// All variables, sorted by name.
-const std::vector<std::pair<std::string, std::string>>& environment_variables();
-
 // A whole number from the environment: decimal digits with an optional leading "+". A value that does not parse, or
 // lies below `least`, is logged with the variable's name and replaced by `otherwise`.
 uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least = 0);

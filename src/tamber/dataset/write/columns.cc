@@ -51,8 +51,6 @@ Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std:
   return fragments;
 }
 
-const Field* find_column(const Dataset& dataset, const std::string& path) { return dataset.schema()->field(path); }
-
 Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
   TRY(validate_columns(schema));
   op::Project operation{std::make_shared<const Schema>(std::move(schema))};
@@ -103,7 +101,7 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes) {
   Schema changed = *dataset.schema();
   for (const ColumnChange& change : changes) {
-    const Field* field = find_column(dataset, change.path);
+    const Field* field = dataset.schema()->field(change.path);
     if (!field) return fail(kInvalidInput, fmt::format("Column \"{}\" does not exist in the dataset", change.path));
     if (field->storage_class != StorageClass::Default)
       return fail(kNotSupported,
@@ -121,7 +119,7 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
 Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string> paths) {
   const Schema& schema = *dataset.schema();
   for (const std::string& path : paths) {
-    const Field* field = find_column(dataset, path);
+    const Field* field = schema.field(path);
     if (!field) return fail(kInvalidInput, fmt::format("Column {} does not exist in the dataset", path));
     if (field->storage_class != StorageClass::Default)
       return fail(kNotSupported,
