@@ -31,18 +31,19 @@ class ThreadPool final : public Pool {
       return true;
     }
     if (threads_ >= most_) return true;
-    ++threads_;
-    lock.unlock();
+    // Started under the lock, so that threads_ never counts one that will not come: others would leave their work to
+    // it.
     try {
       std::thread([this] { serve(); }).detach();
-      return true;
+      ++threads_;
     } catch (const std::exception&) {
+      if (threads_ == 0) {
+        queue_.pop_back();
+        return false;
+      }
       // Those who run already will get to it.
-      lock.lock();
-      if (--threads_ > 0) return true;
-      queue_.pop_back();
-      return false;
     }
+    return true;
   }
 
  private:
