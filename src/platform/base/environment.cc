@@ -54,13 +54,13 @@ std::optional<std::string_view> environment(std::string_view name) {
   return at->second;
 }
 
-uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least) {
+uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least, uint64_t most) {
   auto value = environment(name);
   if (!value) return otherwise;
   std::string_view digits = value->starts_with('+') ? value->substr(1) : *value;
   uint64_t number = 0;
   auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error == std::errc() && end == digits.data() + digits.size() && number >= least) return number;
+  if (error == std::errc() && end == digits.data() + digits.size() && number >= least && number <= most) return number;
   log_warning("tamber::environment", "{} is set to '{}', which is not a usable number; using {}", name, *value,
               otherwise);
   return otherwise;

@@ -21,8 +21,8 @@ void snapshot_environment();
 std::optional<std::string_view> environment(std::string_view name);
 
 // A whole number from the environment: decimal digits with an optional leading "+". A value that does not parse, or
-// lies below `least`, is logged with the variable's name and replaced by `otherwise`.
-uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least = 0);
+// lies outside of [least, most], is logged with the variable's name and replaced by `otherwise`.
+uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least = 0, uint64_t most = UINT64_MAX);
 
 // Replaces the snapshot's value for as long as the object lives. For tests; not while other threads read.
 class ScopedEnvironment {

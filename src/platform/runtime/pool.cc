@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/base/environment.h"
+#include "platform/base/log.h"
 
 namespace tamber::platform {
 namespace {
@@ -125,8 +126,16 @@ Pool& io() {
 }
 
 size_t compute_width() {
-  static const size_t width =
-      environment_number("TAMBER_CPU_THREADS", std::max(1u, std::thread::hardware_concurrency()), 1);
+  static const size_t width = [] {
+    size_t cores = std::max(1u, std::thread::hardware_concurrency());
+    size_t reserved = environment_number("TAMBER_IO_CORE_RESERVATION", 0);
+    if (reserved >= cores)
+      log_warning("tamber::runtime",
+                  "Number of CPUs is less than or equal to the number of IO core reservations. This is not a supported "
+                  "configuration. using 1 CPU for compute intensive tasks.");
+    // oneTBB takes memory for each thread it may have, and ends the process when the number overflows.
+    return environment_number("TAMBER_CPU_THREADS", reserved < cores ? cores - reserved : 1, 1, 1024);
+  }();
   return width;
 }
 

@@ -36,7 +36,8 @@ Pool& jobs();
 Pool& compute();
 Pool& io();
 
-// How many threads the compute pool has: TAMBER_CPU_THREADS, or else the number of cores.
+// How many threads the compute pool has: TAMBER_CPU_THREADS, or else the number of cores less those that
+// TAMBER_IO_CORE_RESERVATION keeps free (none by default).
 size_t compute_width();
 
 // Starts work that nobody waits for. Only for calls from JavaScript: everything else belongs to a Task, whose owner

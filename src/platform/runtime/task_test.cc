@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "platform/base/environment.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/work_queue.h"
 
@@ -91,6 +92,29 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
     if (begin <= 500 && 500 < end) return fail(kInternal, "half");
     return {};
   }));
+}
+
+// Each case in a process of its own, since the first call decides.
+TEST(ComputeWidth, FollowsTheEnvironment) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  size_t cores = std::thread::hardware_concurrency();
+  struct Case {
+    std::optional<std::string> threads, reserved;
+    size_t width;
+  } cases[] = {{"+3", "1", 3},
+               {{}, "1", std::max<size_t>(cores - 1, 1)},
+               {{}, "100000", 1},
+               {"0", {}, cores},
+               {"2147483647", {}, cores},
+               {"18446744073709551615", {}, cores}};
+  for (const auto& [threads, reserved, width] : cases) {
+    auto run = [&] {
+      ScopedEnvironment first("TAMBER_CPU_THREADS", threads), second("TAMBER_IO_CORE_RESERVATION", reserved);
+      bool works = Task<int>(compute(), [] { return 1; }).wait() == 1;
+      std::_Exit(works && compute_width() == width ? 0 : 1);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "") << threads.value_or("") << " " << reserved.value_or("");
+  }
 }
 
 TEST(WorkQueue, RunsInOrderAndNoMoreThanItsWidthAtOnce) {

@@ -30,9 +30,9 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
   if (schema.fields.empty() && !read.with_row_id) read.with_row_address = true;
 
   FragmentReader reader = TRY(fragment.open(schema, read));
-  uint32_t batch_size = options.batch_size
-                            ? *options.batch_size
-                            : static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", 8192, 1));
+  uint32_t batch_size =
+      options.batch_size ? *options.batch_size
+                         : static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", 8192, 1, UINT32_MAX));
   auto rows = std::make_shared<FragmentRead>(TRY(reader.read({}, batch_size)));
   LookAhead<Input> inputs(compute_width(), [rows, end = uint64_t(0)]() mutable -> Result<std::optional<Task<Input>>> {
     auto batch = rows->next();

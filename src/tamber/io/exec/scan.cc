@@ -162,7 +162,7 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
                       std::shared_ptr<const RowFilter> filter = {}) {
   if (!options.fragments) options.fragments = dataset.manifest()->fragments;
   uint64_t wanted = options.batch_size.value_or(good_size);
-  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1));
+  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1, UINT32_MAX));
   return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
 }
 
