@@ -11,6 +11,15 @@ std::optional<uint64_t> Fragment::live_rows() const {
   return *physical_rows - *deleted;
 }
 
+size_t memory_size(const Fragment& fragment) {
+  size_t size = sizeof fragment;
+  for (const auto& file : fragment.files)
+    size += sizeof file + file.path.capacity() + 4 * (file.fields.capacity() + file.column_indices.capacity());
+  if (fragment.row_id_meta)
+    if (auto bytes = std::get_if<std::string>(&*fragment.row_id_meta)) size += bytes->capacity();
+  return size;
+}
+
 Result<std::optional<FileVersion>> infer_file_version(const std::vector<Fragment>& fragments) {
   std::optional<FileVersion> found;
   for (const auto& fragment : fragments)

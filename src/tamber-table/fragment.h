@@ -78,6 +78,8 @@ struct Fragment {
   bool operator==(const Fragment&) const = default;
 };
 
+size_t memory_size(const Fragment& fragment);
+
 // Shared by versions and readers, never changed in place.
 using FragmentList = std::shared_ptr<const std::vector<Fragment>>;
 

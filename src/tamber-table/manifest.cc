@@ -281,13 +281,7 @@ void repair_field_ids(Manifest& manifest) {
 
 size_t memory_size(const Manifest& manifest) {
   size_t size = sizeof manifest + memory_size(*manifest.schema);
-  for (const auto& fragment : *manifest.fragments) {
-    size += sizeof fragment;
-    for (const auto& file : fragment.files)
-      size += sizeof file + file.path.capacity() + 4 * (file.fields.capacity() + file.column_indices.capacity());
-    if (fragment.row_id_meta)
-      if (auto bytes = std::get_if<std::string>(&*fragment.row_id_meta)) size += bytes->capacity();
-  }
+  for (const auto& fragment : *manifest.fragments) size += memory_size(fragment);
   for (const auto& [key, value] : manifest.config) size += 64 + key.capacity() + value.capacity();
   return size;
 }

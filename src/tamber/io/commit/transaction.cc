@@ -224,18 +224,21 @@ std::string_view name_of(const Operation& operation) {
 }
 
 size_t memory_size(const Transaction& transaction) {
-  size_t fragments = std::visit(
-      [](auto& change) {
-        size_t count = 0;
-        if constexpr (requires { change.fragments; }) count += change.fragments.size();
-        if constexpr (requires { change.updated_fragments; }) count += change.updated_fragments.size();
-        if constexpr (requires { change.new_fragments; }) count += change.new_fragments.size();
+  size_t size = 1024;
+  auto add = [&](const std::vector<Fragment>& fragments) {
+    for (const auto& fragment : fragments) size += memory_size(fragment);
+  };
+  std::visit(
+      [&](const auto& change) {
+        if constexpr (requires { change.schema; }) size += memory_size(*change.schema);
+        if constexpr (requires { change.fragments; }) add(change.fragments);
+        if constexpr (requires { change.updated_fragments; }) add(change.updated_fragments);
+        if constexpr (requires { change.new_fragments; }) add(change.new_fragments);
         if constexpr (requires { change.groups; })
-          for (auto& group : change.groups) count += group.old_fragments.size() + group.new_fragments.size();
-        return count;
+          for (const auto& group : change.groups) add(group.old_fragments), add(group.new_fragments);
       },
       transaction.operation);
-  return 1024 + fragments * 512;
+  return size;
 }
 
 Result<Buffer> encode_transaction(const Transaction& transaction) {

@@ -68,6 +68,15 @@ TEST(Transaction, EveryOperationReadsBackAsItWas) {
   }
 }
 
+// Caches have room for so many bytes; a table of many columns has long records.
+TEST(Transaction, WeighsAsMuchAsItHolds) {
+  std::vector<int32_t> ids(10'000);
+  Fragment wide = fragment(0, ids);
+  for (const Operation& operation : {Operation(op::Append{{wide}}), Operation(op::Delete{{wide}, {}, ""}),
+                                     Operation(op::Rewrite{{{{}, {wide}}}}), Operation(op::Project{schema_of(ids)})})
+    EXPECT_GE(memory_size({.read_version = 1, .operation = operation}), 40'000u) << name_of(operation);
+}
+
 TEST(Transaction, DamagedAndForeignMessagesAreRefused) {
   struct Case {
     std::string_view bytes;
