@@ -12,7 +12,7 @@ Error library_error(const Error& error) {
     case ErrorDomain::Arrow: return error.as(kArrowError);
     case ErrorDomain::Engine:
       if (error.is(kExecutionError)) return error.as(kExecution);
-      if (error.is(kSqlError) || error.is(kPlanError)) return error.as(kInvalidInput);
+      if (error.is(kPlanError)) return error.as(kInvalidInput);
       if (error.is(kUnknownColumn)) return error.as(kSchemaError);
       if (error.is(kNotImplemented)) return error.as(kNotSupported);
       return error.as(kIo);

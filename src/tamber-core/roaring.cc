@@ -282,15 +282,16 @@ void RoaringBitmap::serialize(MutableBuffer& into) const {
   for (const auto& container : containers_) into.append(container.data.data(), container.data.size() * 2);
 }
 
+Result<std::span<const uint8_t>> take_first(std::span<const uint8_t>& bytes, size_t size) {
+  if (size > bytes.size()) return fail(kIo, "failed to fill whole buffer");
+  auto taken = bytes.first(size);
+  bytes = bytes.subspan(size);
+  return taken;
+}
+
 Result<RoaringBitmap> RoaringBitmap::deserialize(std::span<const uint8_t> bytes) {
-  auto take = [&](size_t size) -> Result<std::span<const uint8_t>> {
-    if (size > bytes.size()) return fail(kIo, "failed to fill whole buffer");
-    auto taken = bytes.first(size);
-    bytes = bytes.subspan(size);
-    return taken;
-  };
   auto numbers = [&](size_t count) -> Result<std::vector<uint16_t>> {
-    auto taken = TRY(take(count * 2));
+    auto taken = TRY(take_first(bytes, count * 2));
     std::vector<uint16_t> values(count);
     if (count) std::memcpy(values.data(), taken.data(), taken.size());
     return values;
@@ -308,9 +309,9 @@ Result<RoaringBitmap> RoaringBitmap::deserialize(std::span<const uint8_t> bytes)
     count = stated[0] | size_t(stated[1]) << 16;
   }
   if (count > 65536) return fail(kIo, "size is greater than supported");
-  auto run_flags = TRY(take(with_runs ? (count + 7) / 8 : 0));
+  auto run_flags = TRY(take_first(bytes, with_runs ? (count + 7) / 8 : 0));
   auto headers = TRY(numbers(count * 2));
-  if (!with_runs || count >= kAlwaysWithPositions) TRY(take(count * 4));
+  if (!with_runs || count >= kAlwaysWithPositions) TRY(take_first(bytes, count * 4));
 
   RoaringBitmap result;
   for (size_t i = 0; i < count; ++i) {

@@ -97,6 +97,9 @@ void RoaringBitmap::for_each(uint64_t begin, uint64_t end, Visit&& visit) const 
   }
 }
 
+// Cuts so many bytes off the beginning, for readers of stored sets.
+Result<std::span<const uint8_t>> take_first(std::span<const uint8_t>& bytes, size_t size);
+
 inline size_t memory_size(const RoaringBitmap& bitmap) { return sizeof bitmap + bitmap.serialized_size(); }
 
 }  // namespace tamber

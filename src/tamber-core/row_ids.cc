@@ -71,7 +71,6 @@ void RowIdTreeMap::insert_range(uint64_t begin, uint64_t end) {
       rows.insert_range(offset, offset + count);
       insert(fragment_of(begin), {std::move(rows), false});
     }
-    if (begin + count < begin) return;  // the last row there can be
     begin += count;
   }
 }
@@ -184,15 +183,9 @@ void RowIdTreeMap::serialize(MutableBuffer& into) const {
 }
 
 Result<RowIdTreeMap> RowIdTreeMap::deserialize(std::span<const uint8_t> bytes) {
-  auto take = [&](size_t size) -> Result<std::span<const uint8_t>> {
-    if (bytes.size() < size) return fail(kIo, "failed to fill whole buffer");
-    auto taken = bytes.first(size);
-    bytes = bytes.subspan(size);
-    return taken;
-  };
   auto number = [&]() -> Result<uint32_t> {
     uint32_t value;
-    std::memcpy(&value, TRY(take(4)).data(), 4);
+    std::memcpy(&value, TRY(take_first(bytes, 4)).data(), 4);
     return value;
   };
   RowIdTreeMap result;
@@ -204,7 +197,7 @@ Result<RowIdTreeMap> RowIdTreeMap::deserialize(std::span<const uint8_t> bytes) {
     if (length) {
       selection.inverted = length == kAllBut;
       if (selection.inverted) length = TRY(number());
-      selection.rows = TRY(RoaringBitmap::deserialize(TRY(take(length))));
+      selection.rows = TRY(RoaringBitmap::deserialize(TRY(take_first(bytes, length))));
     }
     result.fragments_.erase(fragment);  // the last entry counts
     result.insert(fragment, std::move(selection));

@@ -99,7 +99,6 @@ class MapNode : public PlanNode {
 std::string describe_plan(const PlanNode& plan);
 
 // Failures of planning and running queries.
-inline constexpr ErrorKind kSqlError{"SQL", "SQL error: {message}", ErrorDomain::Engine};
 inline constexpr ErrorKind kPlanError{"Plan", "Error during planning: {message}", ErrorDomain::Engine};
 inline constexpr ErrorKind kUnknownColumn{"Schema", "Schema error: {message}", ErrorDomain::Engine};
 inline constexpr ErrorKind kExecutionError{"Execution", "Execution error: {message}", ErrorDomain::Engine};

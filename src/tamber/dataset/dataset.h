@@ -14,8 +14,8 @@ class Dataset;
 class FileFragment;
 struct Transaction;
 
-// What tables that are opened together share: object stores and what was read of them. One a connection; any thread may
-// use it.
+// What tables that are opened together share: object stores and what was read of them. A connection gives each table
+// one of its own, around the same stores. Any thread may use it.
 struct Session {
   explicit Session(std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>(),
                    size_t metadata_cache_bytes = size_t(1) << 30, size_t index_cache_entries = 256)
