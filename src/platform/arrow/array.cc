@@ -46,10 +46,14 @@ Result<> check_text(const Array& array) {
   auto offsets = array.offsets<Offset>();
   std::string_view bytes(reinterpret_cast<const char*>(array.bytes.data()) + offsets[0],
                          static_cast<size_t>(offsets[array.length] - offsets[0]));
-  if (!is_utf8(bytes)) return damaged(array, "text is not UTF-8");
-  for (size_t i = 1; i < array.length; ++i)
-    if (auto at = static_cast<size_t>(offsets[i] - offsets[0]); at < bytes.size() && (bytes[at] & 0xC0) == 0x80)
-      return damaged(array, fmt::format("row {} begins within a character", i));
+  bool sound = is_utf8(bytes);
+  for (size_t i = 1; i < array.length && sound; ++i)
+    if (auto at = static_cast<size_t>(offsets[i] - offsets[0]); at < bytes.size()) sound = (bytes[at] & 0xC0) != 0x80;
+  if (sound) return {};
+  // Under a null anything may lie.
+  TextColumn<Offset> texts(array);
+  for (size_t i = 0; i < array.length; ++i)
+    if (array.is_valid(i) && !is_utf8(texts[i])) return damaged(array, fmt::format("row {} is not UTF-8", i));
   return {};
 }
 

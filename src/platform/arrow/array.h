@@ -101,8 +101,8 @@ bool equal(const Array& left, const Array& right);
 bool equal_rows(const Array& left, size_t i, const Array& right, size_t j);
 
 // Checks everything that a reader of the array relies on: buffer sizes, offsets ascending and inside, keys in range,
-// children's lengths. With `text`, also that text is UTF-8 and cut between characters. Arrays from files, the network
-// and JavaScript pass through here before anything else sees them.
+// children's lengths. With `text`, also that each text is UTF-8. Arrays from files, the network and JavaScript pass
+// through here before anything else sees them.
 Result<> check(const Array& array, bool text);
 
 // The bytes that these rows take, whatever larger buffers they are slices of.

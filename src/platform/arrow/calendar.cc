@@ -111,7 +111,7 @@ std::string date_text(int64_t days) {
 
 std::string time_text(int64_t time, TimeUnit unit) {
   int64_t seconds = floor_divide(time, per_second(unit));
-  int64_t nanoseconds = (time - seconds * per_second(unit)) * (1'000'000'000 / per_second(unit));
+  int64_t nanoseconds = floor_remainder(time, per_second(unit)) * (1'000'000'000 / per_second(unit));
   auto text = fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60);
   if (nanoseconds % 1'000) return text + fmt::format(".{:09}", nanoseconds);
   if (nanoseconds % 1'000'000) return text + fmt::format(".{:06}", nanoseconds / 1'000);

@@ -26,7 +26,7 @@ int64_t per_second(TimeUnit unit);
 // Division that rounds towards negative infinity, as the parts of a moment before 1970 need it. The divisor is
 // positive.
 inline int64_t floor_divide(int64_t value, int64_t by) { return value / by - (value % by < 0); }
-inline int64_t floor_remainder(int64_t value, int64_t by) { return value - floor_divide(value, by) * by; }
+inline int64_t floor_remainder(int64_t value, int64_t by) { return value % by + (value % by < 0 ? by : 0); }
 
 // "2024-01-31", "12:30:05.5", "2024-01-31T12:30:05": fractions only as long as needed, in threes.
 std::string date_text(int64_t days);
