@@ -5,13 +5,15 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 packages=(
-  cmake ninja-build g++ ccache mold pkg-config git clang-format
+  cmake ninja-build g++ ccache mold pkg-config
   libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
-  libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev libstemmer-dev
+  libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
   libre2-dev libutf8proc-dev
   libgtest-dev libbenchmark-dev
 )
-installed=$(dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null | awk '$2 == "ii" {print $1}')
+# The query fails when it has never heard of one of them, as on a fresh machine.
+installed=$({ dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null || true; } |
+  awk '$2 == "ii" {print $1}')
 missing=()
 for package in "${packages[@]}"; do
   grep -qx "$package" <<<"$installed" || missing+=("$package")
