@@ -114,12 +114,19 @@ Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
 Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, const ArrowSchemaPtr& schema,
                                                       std::vector<RecordBatch> rows, WriteMode mode) {
   std::string uri = TRY(table_uri(name));
-  auto stream = stream_of(schema, std::move(rows));
-  auto dataset = insert(uri, *stream,
-                        {.mode = mode,
-                         .version = new_table_version_,
-                         .v2_manifest_paths = new_table_v2_manifests_,
-                         .open = open_options()});
+  auto write = [&] {
+    auto stream = stream_of(schema, rows);
+    return insert(uri, *stream,
+                  {.mode = mode,
+                   .version = new_table_version_,
+                   .v2_manifest_paths = new_table_v2_manifests_,
+                   .open = open_options()});
+  };
+  auto dataset = write();
+  // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one.
+  for (int tries = 3; !dataset && dataset.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create && tries;
+       --tries)
+    dataset = write();
   if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
   return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
 }

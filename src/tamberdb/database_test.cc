@@ -59,6 +59,18 @@ TEST_F(Databases, CreateTablesInEachMode) {
   EXPECT_EQ(ids(database->open_table("t")), "3");
 }
 
+TEST_F(Databases, OverwriteWhatOthersMakeMeanwhile) {
+  auto database = connect();
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 4; ++i)
+    writers.emplace_back([&] {
+      for (int table = 0; table < 20; ++table) {
+        auto made = create(*database, std::to_string(table), R"([{"id":1}])", WriteMode::Overwrite);
+        EXPECT_EQ(ids(made), "1");
+      }
+    });
+}
+
 bool changes_rows() {
   auto database = Database::connect("memory:///", {});
   if (!database) return false;
