@@ -136,7 +136,7 @@ ArrayPtr widen(const ArrayPtr& array, const DataType& left, const DataType& righ
   for (auto& field : members) {
     auto at = mine.find(field->name), at_left = in_left.find(field->name), at_right = in_right.find(field->name);
     if (!at) {
-      children.push_back(make_nulls(field->type, array->length));
+      children.push_back(make_missing(field->type, array->length));
       field = field->with_nullable(true);
       continue;
     }
@@ -235,6 +235,13 @@ Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema)
   Columns chosen = TRY(choose(batch.schema->fields, batch.columns, schema.fields, false));
   return RecordBatch::make(platform::schema(std::move(chosen.fields), batch.schema->metadata), std::move(chosen.arrays),
                            batch.num_rows);
+}
+
+ArrayPtr make_missing(const TypePtr& type, size_t length) {
+  if (type->id != TypeId::Struct) return make_nulls(type, length);
+  std::vector<ArrayPtr> members;
+  for (const auto& field : type->fields) members.push_back(make_missing(field->type, length));
+  return make_struct(type, length, std::move(members));
 }
 
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right) {

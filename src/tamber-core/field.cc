@@ -113,6 +113,10 @@ int32_t Field::max_id() const {
   return max;
 }
 
+bool Field::may_be_missing() const {
+  return nullable && (type_id() != TypeId::Struct || std::ranges::all_of(children, &Field::may_be_missing));
+}
+
 void Field::reset_ids() {
   id = -1;
   for (auto& child : children) child.reset_ids();

@@ -70,7 +70,7 @@ bool same_fields(const std::vector<Field>& fields, const std::vector<Field>& exp
   for (const auto& wanted : expected) {
     auto found = std::ranges::find(fields | std::views::reverse, wanted.name, &Field::name);
     if (found == fields.rend()) {
-      if (!options.allow_missing_if_nullable || !wanted.nullable) return false;
+      if (!options.allow_missing_if_nullable || !wanted.may_be_missing()) return false;
       continue;
     }
     if (!found->matches(wanted, options) || (!options.ignore_field_order && last && &*found < last)) return false;
@@ -84,7 +84,7 @@ std::vector<std::string> differences(const std::vector<Field>& fields, const std
   auto qualified = [&](const Field& field) { return path.empty() ? field.name : path + "." + field.name; };
   std::vector<std::string> texts, missing, unexpected;
   for (const auto& wanted : expected)
-    if (!find(fields, wanted.name) && !(options.allow_missing_if_nullable && wanted.nullable))
+    if (!find(fields, wanted.name) && !(options.allow_missing_if_nullable && wanted.may_be_missing()))
       missing.push_back(qualified(wanted));
   for (const auto& field : fields)
     if (!find(expected, field.name)) unexpected.push_back(qualified(field));

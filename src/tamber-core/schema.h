@@ -77,6 +77,9 @@ class Field {
   // Gives ids from `next` on to this field and those below it that have none, and sets the parents' ids.
   void assign_ids(int32_t parent, int32_t& next);
 
+  // Whether a row may lack it. A null struct is stored in its members, so these must all take nulls too.
+  bool may_be_missing() const;
+
   // Without the other children; an empty path keeps them all, one that leads nowhere keeps none.
   Field project(std::span<const std::string_view> path) const;
   // This field with the members that `other` has, in its order.

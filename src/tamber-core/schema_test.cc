@@ -135,6 +135,11 @@ TEST(Schema, SaysWhatDoesNotFit) {
       {of({a}), of({a, b}), {}, "fields did not match, missing=[b], unexpected=[]"},
       {of({a}), of({a, b}), {.allow_missing_if_nullable = true}, ""},
       {of({b}), of({must, b}), {.allow_missing_if_nullable = true}, "fields did not match, missing=[a], unexpected=[]"},
+      // A null struct has nowhere to keep its nulls but in its members.
+      {of({b}),
+       of({b, field("p", struct_type({must}))}),
+       {.allow_missing_if_nullable = true},
+       "fields did not match, missing=[p], unexpected=[]"},
       {of({must}), of({a}), {}, "`a` should have nullable=true but nullable=false"},
       {of({must}), of({a}), {.nullability = SchemaCompareOptions::Nullability::OneWay}, ""},
       {of({field("p", struct_type({a}))}),

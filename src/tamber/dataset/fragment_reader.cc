@@ -96,7 +96,7 @@ struct FragmentReader::State {
     for (auto& other : others) batch = TRY(merge(*batch, TRY(other.wait())));
     if (missing) {
       std::vector<ArrayPtr> nulls;
-      for (auto& field : missing->fields) nulls.push_back(make_nulls(field->type, num_rows));
+      for (auto& field : missing->fields) nulls.push_back(make_missing(field->type, num_rows));
       RecordBatch rest{missing, num_rows, std::move(nulls)};
       batch = batch ? TRY(merge(*batch, rest)) : std::move(rest);
     }

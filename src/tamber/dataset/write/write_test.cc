@@ -80,6 +80,15 @@ TEST(Insert, FindsColumnsByName) {
             R"({"id":9,"s":null,"p":{"x":null,"y":7}}])");
 }
 
+TEST(Insert, LeavesOutStructsAsIfTheyWereNull) {
+  Dataset table = add(make_table(), schema({field("id", int32())}), R"([{"id":9}])").value();
+  table = add(table, columns(), R"([{"id":9,"p":null}])").value();
+  table = delete_rows(table, "id < 9").value();
+  std::string nulls = R"([{"p":{"x":null,"y":null}},{"p":{"x":null,"y":null}}])";
+  EXPECT_EQ(read(table, {{"p"}}), nulls);
+  EXPECT_EQ(read(update(table, {}, {{"s", "'new'"}}), {{"p"}}), nulls);
+}
+
 TEST(Insert, FillsWhatItemsLack) {
   using Make = TypePtr (*)(ArrowFieldPtr);
   for (Make list_of : {Make(list), Make(large_list)}) {

@@ -94,9 +94,8 @@ bool fits(const op::Append& append, const Schema& written_for, const Schema& sch
       const Field *then = written_for.field(id), *now = schema.field(id);
       if (!then || !now || then->name != now->name || then->logical_type() != now->logical_type()) return false;
     }
-    // Nor can a row lack a column that is never null.
     for (auto& field : schema.fields)
-      if (!field.nullable && !stored.contains(field.id)) return false;
+      if (!stored.contains(field.id) && !field.may_be_missing()) return false;
   }
   return true;
 }
