@@ -207,6 +207,20 @@ TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {
   EXPECT_EQ(ids(never), "1 2 3");
 }
 
+TEST_F(Databases, HandlesThatLookFindTheTableMadeInADroppedOnesPlace) {
+  auto database = connect(std::chrono::nanoseconds(0));
+  auto held = create(*database, "t", R"([{"id":1}])").value();
+  ASSERT_TRUE(add(*held, R"([{"id":2},{"id":3}])"));
+  ASSERT_TRUE(database->drop_table("t"));
+  EXPECT_FALSE(held->count_rows({}));
+  // With fewer versions than the old one had, and with as many.
+  auto made = create(*database, "t", R"([{"id":7}])").value();
+  EXPECT_EQ(held->count_rows({}), 1);
+  ASSERT_TRUE(add(*held, R"([{"id":8}])"));
+  EXPECT_EQ(ids(made), "7 8");
+  EXPECT_EQ(ids(held), "7 8");
+}
+
 TEST_F(Databases, StayWhereTheyWereConnected) {
   auto before = std::filesystem::current_path();
   std::filesystem::create_directories(folder_);

@@ -59,17 +59,17 @@ Result<Dataset> Table::current() {
   auto now = std::chrono::steady_clock::now();
   if (!check_interval_ || now - checked_ < *check_interval_) return dataset;
   lock.unlock();
-  Dataset latest = TRY(reported(dataset.latest()));
-  install(latest);
+  install(TRY(reported(dataset.latest())), dataset);
   lock.lock();
   checked_ = std::max(checked_, now);
   return dataset_;
 }
 
-void Table::install(Dataset dataset) {
+void Table::install(Dataset dataset, const Dataset& before) {
   std::lock_guard lock(mutex_);
-  // Somebody else may have moved on further meanwhile.
-  if (dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
+  // Somebody else may have moved on further meanwhile. If nobody did, an older version is that of a new table, made in
+  // the place of one that was dropped.
+  if (dataset_.manifest() == before.manifest() || dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
 }
 
 template <class Write>
@@ -80,14 +80,15 @@ Result<> Table::write(Write&& write) {
   for (int attempt = 1;; ++attempt) {
     Result<Dataset> written = write(dataset);
     if (written) {
-      install(*std::move(written));
+      install(*std::move(written), dataset);
       return {};
     }
     bool retry = written.error().is(kRetryableCommitConflict);
     if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
     // The next write through this table, too, must not start from before the other's.
-    dataset = TRY(reported(dataset.latest()));
-    install(dataset);
+    Dataset latest = TRY(reported(dataset.latest()));
+    install(latest, dataset);
+    dataset = std::move(latest);
     if (!retry || attempt == kAttempts) return std::unexpected(database_error(written.error()));
   }
 }

@@ -55,7 +55,7 @@ class Table {
  private:
   template <class Write>
   Result<> write(Write&& write);
-  void install(Dataset dataset);
+  void install(Dataset dataset, const Dataset& before);
 
   const std::string name_;
   const std::optional<std::chrono::nanoseconds> check_interval_;
