@@ -129,6 +129,22 @@ TEST_F(Databases, HandlesLoseNoChangeOfOneAnother) {
             "23 100 101 102 103 104 110 111 112 113 114 120 121 122 123 124 130 131 132 133 134");
 }
 
+// Each change has to be made again on what the others left, and all must have their turn.
+TEST_F(Databases, ManyHandlesChangeOneRow) {
+  auto database = connect();
+  auto table = create(*database, "t", R"([{"id":0}])").value();
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 12; ++i)
+    writers.emplace_back([handle = database->open_table("t").value()] {
+      for (int j = 0; j < 5; ++j) {
+        auto changed = handle->update({}, {{"id", "id + 1"}});
+        EXPECT_TRUE(changed) << changed.error().display();
+      }
+    });
+  writers.clear();
+  EXPECT_EQ(ids(database->open_table("t")), "60");
+}
+
 TEST_F(Databases, HandlesGoOnAfterAConflict) {
   auto database = connect();
   auto first = create(*database, "t", R"([{"id":1}])").value();

@@ -8,6 +8,7 @@
 #include "tamber-table/versions.h"
 #include "tamber/dataset/delete.h"
 #include "tamber/dataset/write/update.h"
+#include "tamber/io/commit/backoff.h"
 #include "tamberdb/column_definitions.h"
 #include "tamberdb/error.h"
 
@@ -77,6 +78,7 @@ Result<> Table::write(Write&& write) {
   std::lock_guard lock(writer_);
   Dataset dataset = TRY(current());
   TRY(reported(check_not_dropped(dataset)));
+  Backoff backoff;
   for (int attempt = 1;; ++attempt) {
     Result<Dataset> written = write(dataset);
     if (written) {
@@ -85,6 +87,7 @@ Result<> Table::write(Write&& write) {
     }
     bool retry = written.error().is(kRetryableCommitConflict);
     if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
+    if (retry && attempt < kAttempts) backoff.wait();
     // The next write through this table, too, must not start from before the other's.
     Dataset latest = TRY(reported(dataset.latest()));
     install(latest, dataset);

@@ -3,12 +3,11 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <thread>
-
 #include "platform/base/log.h"
 #include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/io/commit/auto_cleanup.h"
+#include "tamber/io/commit/backoff.h"
 #include "tamber/io/commit/conflict.h"
 #include "tamber/io/commit/migrate.h"
 #include "tamber/io/commit/next_version.h"
@@ -17,28 +16,6 @@ namespace tamber {
 namespace {
 
 constexpr std::string_view kTarget = "tamber::io::commit";
-
-// Waits between attempts: writers that met draw lots for slots as long as an attempt, among twice as many each time.
-class Backoff {
- public:
-  explicit Backoff(std::chrono::steady_clock::time_point start) : start_(start) {}
-
-  void wait() {
-    constexpr auto longest = std::chrono::seconds(5);
-    if (attempt_ == 0) {
-      slot_ =
-          std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - start_) * 11 / 10;
-      slot_ = std::clamp<std::chrono::microseconds>(slot_, std::chrono::milliseconds(1), longest);
-    }
-    uint64_t slots = uint64_t(4) << std::min(attempt_++, 20u);
-    std::this_thread::sleep_for(random_below(std::min<uint64_t>(slots, longest / slot_ + 1)) * slot_);
-  }
-
- private:
-  std::chrono::steady_clock::time_point start_;
-  std::chrono::microseconds slot_ = {};
-  uint32_t attempt_ = 0;
-};
 
 struct Published {
   ManifestLocation location;
@@ -182,7 +159,7 @@ Result<> check_format(const Manifest& manifest, const Transaction& transaction, 
 }  // namespace
 
 Result<Dataset> commit(const Dataset& dataset, Transaction original, const CommitOptions& options) {
-  auto start = std::chrono::steady_clock::now();
+  Backoff backoff;
   TRY(check_format(*dataset.manifest(), original, options));
   if (original.blobs) return fail(kNotSupported, "blob columns");
 
@@ -192,7 +169,6 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     newest = TRY(dataset.checkout(original.read_version));
   Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
 
-  Backoff backoff(start);
   std::string transaction_file;
   for (uint32_t attempt = 0;; ++attempt) {
     auto published = TRY(published_after(newest));
