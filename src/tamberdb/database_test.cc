@@ -221,6 +221,13 @@ TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {
   EXPECT_EQ(ids(rarely), "1");
   ASSERT_TRUE(add(*never, R"([{"id":3}])"));
   EXPECT_EQ(ids(never), "1 2 3");
+
+  // Once the time is over, a look that finds nothing new doesn't begin it again.
+  auto sometimes = connect(std::chrono::milliseconds(300))->open_table("t").value();
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(ids(sometimes), "1 2 3");
+  ASSERT_TRUE(add(*writer, R"([{"id":4}])"));
+  EXPECT_EQ(ids(sometimes), "1 2 3 4");
 }
 
 TEST_F(Databases, HandlesThatLookFindTheTableMadeInADroppedOnesPlace) {

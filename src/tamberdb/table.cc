@@ -58,11 +58,13 @@ Result<Dataset> Table::current() {
   std::unique_lock lock(mutex_);
   Dataset dataset = dataset_;
   auto now = std::chrono::steady_clock::now();
-  if (!check_interval_ || now - checked_ < *check_interval_) return dataset;
+  if (!check_interval_ || now - loaded_ < *check_interval_) return dataset;
   lock.unlock();
-  install(TRY(reported(dataset.latest())), dataset);
+  Dataset latest = TRY(reported(dataset.latest()));
+  install(latest, dataset);
   lock.lock();
-  checked_ = std::max(checked_, now);
+  // While nothing is new everybody looks, so that a change shows at once after a quiet time.
+  if (latest.manifest() != dataset.manifest()) loaded_ = std::max(loaded_, now);
   return dataset_;
 }
 

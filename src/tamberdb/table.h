@@ -62,7 +62,7 @@ class Table {
 
   std::mutex mutex_;  // for what follows; never held while reading or writing
   Dataset dataset_;
-  std::chrono::steady_clock::time_point checked_ = std::chrono::steady_clock::now();
+  std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
   std::mutex writer_;  // held by the one that writes
   WorkQueue writes_{jobs(), 1};
