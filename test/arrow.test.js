@@ -22,6 +22,10 @@ test('compressed files', async (t) => {
     const bytes = file(table, { compressionType: arrow.CompressionType[type] });
     assert.ok(bytes.length < file(table).length / 2, type);
     assert.deepEqual(await search(await tamber.tableCreate.call(database, type, bytes, 'create')), rows);
+    // apache-arrow writes the nulls of all rows along with the first few.
+    const few = new arrow.Table({ odd: vector(new arrow.Int32(), Array.from({ length: 40000 }, (_, i) => (i % 2 ? i : null))) }).slice(0, 2);
+    const cut = file(few, { compressionType: arrow.CompressionType[type] });
+    assert.deepEqual(await search(await tamber.tableCreate.call(database, 'few', cut, 'overwrite')), [{ odd: null }, { odd: 1 }]);
   }
 });
 

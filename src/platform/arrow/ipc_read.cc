@@ -19,6 +19,7 @@ std::unexpected<Error> damaged(std::string what) { return fail(kIpc, std::move(w
 // Gives the dictionary of a number; null when there is none.
 using FindDictionary = std::function<ArrayPtr(int64_t id)>;
 
+// The first `needed` bytes of a compressed buffer, or all that it has.
 Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t needed) {
   if (packed.empty()) return packed;
   if (packed.size() < 8) return damaged("a compressed buffer is cut off");
@@ -26,35 +27,48 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
   std::memcpy(&size, packed.data(), 8);
   Buffer content = packed.slice(8);
   if (size == -1) return content;  // was not worth compressing
-  // Some writers pad what they compress; beyond that nobody needs more than the rows take. No codec can turn few bytes
-  // into more than that either.
-  uint64_t most = std::min<uint64_t>(needed + needed / 8 + 4096, uint64_t(content.size() + 64) * 32'768);
-  if (size < 0 || static_cast<uint64_t>(size) > most)
-    return damaged(fmt::format("a buffer of {} bytes claims to hold {}", content.size(), size));
-  // The JavaScript library notes the packed size here, so that the real one is only known in the end.
-  bool is_packed_size = static_cast<uint64_t>(size) == content.size();
-  MutableBuffer out(is_packed_size ? most : size);
-  size_t written = 0;
+  if (size < 0) return damaged(fmt::format("a buffer of {} bytes", size));
+  // Slices may come with much more than their rows take, which nobody needs. No codec turns few bytes into more than
+  // that either. The JavaScript library notes the packed size where the real one belongs.
+  uint64_t most = std::min<uint64_t>(needed, uint64_t(content.size() + 64) * 32'768);
+  if (static_cast<uint64_t>(size) != content.size()) most = std::min<uint64_t>(most, size);
+  if (most == 0) return Buffer();
+  MutableBuffer out(most);
+  size_t read = 0, written = 0;
+  // A step tells whether its frame is complete. One that changes nothing had too few bytes, or too many.
+  auto unpack = [&](auto step) -> Result<> {
+    for (size_t before = SIZE_MAX; before != read + written;) {
+      before = read + written;
+      if (TRY(step()) && written == most) break;
+    }
+    return {};
+  };
   if (codec == ipc::Codec::Zstd) {
-    written = ZSTD_decompress(out.data(), out.size(), content.data(), content.size());
-    if (ZSTD_isError(written)) return damaged(fmt::format("a zstd buffer: {}", ZSTD_getErrorName(written)));
+    std::unique_ptr<ZSTD_DStream, decltype(&ZSTD_freeDStream)> stream(ZSTD_createDStream(), ZSTD_freeDStream);
+    if (!stream) return fail(kOutOfMemory, "zstd");
+    TRY(unpack([&]() -> Result<bool> {
+      ZSTD_inBuffer in{content.data(), content.size(), read};
+      ZSTD_outBuffer to{out.data(), most, written};
+      size_t state = ZSTD_decompressStream(stream.get(), &to, &in);
+      if (ZSTD_isError(state)) return damaged(fmt::format("a zstd buffer: {}", ZSTD_getErrorName(state)));
+      read = in.pos;
+      written = to.pos;
+      return state == 0;
+    }));
   } else {
     LZ4F_dctx* context = nullptr;
     if (LZ4F_isError(LZ4F_createDecompressionContext(&context, LZ4F_VERSION))) return fail(kOutOfMemory, "LZ4");
     std::unique_ptr<LZ4F_dctx, decltype(&LZ4F_freeDecompressionContext)> owner(context, LZ4F_freeDecompressionContext);
-    for (size_t read = 0; written < out.size();) {
-      size_t to = out.size() - written, from = content.size() - read;
+    TRY(unpack([&]() -> Result<bool> {
+      size_t to = most - written, from = content.size() - read;
       size_t state = LZ4F_decompress(context, out.data() + written, &to, content.data() + read, &from, nullptr);
       if (LZ4F_isError(state)) return damaged(fmt::format("an LZ4 buffer: {}", LZ4F_getErrorName(state)));
       written += to;
       read += from;
-      if (state == 0 || (to == 0 && from == 0)) break;
-    }
+      return state == 0;
+    }));
   }
-  if (is_packed_size)
-    out.resize(written);
-  else if (written != out.size())
-    return damaged(fmt::format("a buffer holds {} bytes instead of {}", written, size));
+  out.resize(written);
   return std::move(out).freeze();
 }
 
