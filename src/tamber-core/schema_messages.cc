@@ -130,7 +130,9 @@ Result<Schema> fields_from_messages(const FieldMessages& messages) {
       if (node.depth > kMaxNesting)
         return fail(kSchemaError, fmt::format("Field {} is nested too deeply", node.field.name));
     }
-    position_of.emplace(node.field.id, static_cast<int>(nodes.size()));
+    // Columns are found by their ids, and writes would make the mix-up last.
+    if (!position_of.emplace(node.field.id, static_cast<int>(nodes.size())).second && node.field.id >= 0)
+      return fail(kSchemaError, fmt::format("Duplicate field id {}", node.field.id));
     nodes.push_back(std::move(node));
   }
   // From the last to the first, so that each field has all its children before it moves to its parent.

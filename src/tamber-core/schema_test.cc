@@ -196,6 +196,7 @@ TEST(SchemaMessages, AreNotTrusted) {
       {{0, -1, "list"}},                                  // a list of nothing
       {{0, -1, "int32"}, {1, 0, "int32"}},                // a number with members
       {{0, -1, "list"}, {1, 0, "int8"}, {2, 0, "int8"}},  // a list of two things
+      {{0, -1, "int32"}, {0, -1, "int32"}},               // two columns under one id
       {{0, -1, "fixed_size_binary:-4"}},
       {{0, -1, "magic"}},  // types that are none
       chain,

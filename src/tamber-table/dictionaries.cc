@@ -68,16 +68,15 @@ Result<ArrayPtr> read_values(const TypePtr& type, const FieldDictionary& stored,
 // Calls visit(field, value type) for all dictionary fields in the order of their ids.
 template <class Visit>
 Result<> for_each_dictionary(Schema& schema, Visit&& visit) {
-  std::vector<int32_t> ids;
+  std::vector<Field*> fields;
   for (const auto* field : std::as_const(schema).all_fields())
-    if (field->type_id() == TypeId::Dictionary) ids.push_back(field->id);
-  std::ranges::sort(ids);
-  for (int32_t id : ids) {
-    Field& field = *schema.field(id);
-    TypePtr type = field.type()->value;
+    if (field->type_id() == TypeId::Dictionary) fields.push_back(const_cast<Field*>(field));
+  std::ranges::stable_sort(fields, {}, &Field::id);
+  for (Field* field : fields) {
+    TypePtr type = field->type()->value;
     if (!is_numeric(type->id) && !is_variable(type->id))
       return fail(kIo, fmt::format("Does not support {} as dictionary value type", type->display()));
-    TRY(visit(field, type));
+    TRY(visit(*field, type));
   }
   return {};
 }
