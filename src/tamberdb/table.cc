@@ -42,13 +42,18 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
   return NearestQuery{std::move(column), std::move(vector), count, request.distance};
 }
 
-// Writing to a table that was dropped would fail in the end, but leave a folder that looks like a table.
+// Writing to a table that was dropped would fail in the end, but leave a folder that looks like a table. Another one
+// may also have taken its place.
 Result<> check_not_dropped(const Dataset& dataset) {
   auto gone = [](const auto& found) { return !found && is_not_found(found.error()); };
-  // An old version may be cleaned up and the table still be there.
-  if (gone(find_version(*dataset.store(), dataset.base(), dataset.version())) &&
-      gone(find_latest_version(*dataset.store(), dataset.base())))
-    return fail(kDatasetNotFound, dataset.base().text(), "the table was dropped");
+  auto known = find_version(*dataset.store(), dataset.base(), dataset.version());
+  bool dropped = known && known->etag != dataset.location().etag;
+  if (gone(known)) {
+    // An old version may be cleaned up and the table still be there.
+    auto latest = find_latest_version(*dataset.store(), dataset.base());
+    dropped = gone(latest) || (latest && latest->version < dataset.version());
+  }
+  if (dropped) return fail(kDatasetNotFound, dataset.base().text(), "the table was dropped");
   return {};
 }
 
@@ -90,6 +95,7 @@ Result<> Table::write(Write&& write) {
     bool retry = written.error().is(kRetryableCommitConflict);
     if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
     if (retry && attempt < kAttempts) backoff.wait();
+    TRY(reported(check_not_dropped(dataset)));
     // The next write through this table, too, must not start from before the other's.
     Dataset latest = TRY(reported(dataset.latest()));
     install(latest, dataset);
