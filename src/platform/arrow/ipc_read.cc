@@ -10,7 +10,6 @@ namespace tamber::platform {
 namespace {
 
 constexpr int kMostDepth = 64;
-constexpr int kMostTables = 1'000'000;
 constexpr int64_t kMostRows = INT32_MAX;  // of one batch
 
 std::unexpected<Error> cut_off() { return fail(kArrowIo, "failed to fill whole buffer"); }
@@ -203,9 +202,16 @@ Result<ArrayPtr> read_dictionary(const IpcSchema& schema, const ipc::DictionaryB
   return array;
 }
 
+// Whether the bytes are such a table. A few of them could stand for millions of fields if these shared their members,
+// so no more are taken than have room side by side: each has 4 bytes, and 4 that point to it.
+template <class Table>
+bool verified(std::span<const uint8_t> bytes) {
+  flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMostDepth, static_cast<uint32_t>(bytes.size() / 8));
+  return verifier.VerifyBuffer<Table>(nullptr);
+}
+
 Result<const ipc::Message*> verified_message(std::span<const uint8_t> bytes) {
-  flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMostDepth, kMostTables);
-  if (!verifier.VerifyBuffer<ipc::Message>(nullptr)) return damaged("Unable to get root as message");
+  if (!verified<ipc::Message>(bytes)) return damaged("Unable to get root as message");
   return flatbuffers::GetRoot<ipc::Message>(bytes.data());
 }
 
@@ -340,8 +346,7 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   if (length < 0) return fail(kArrowParse, fmt::format("Invalid footer length: {}", length));
   if (static_cast<size_t>(length) > file.size() - kTrailer) return fail(kArrowIo, kBadSeek);
   Buffer stored = file.slice(file.size() - kTrailer - length, length).aligned_to(8);
-  flatbuffers::Verifier verifier(stored.data(), stored.size(), kMostDepth, kMostTables);
-  if (!verifier.VerifyBuffer<ipc::Footer>(nullptr))
+  if (!verified<ipc::Footer>(stored.bytes()))
     return fail(kArrowParse, "Unable to get root as footer: the bytes are no such table");
   const auto& footer = *flatbuffers::GetRoot<ipc::Footer>(stored.data());
   if (!footer.batches()) return fail(kArrowParse, "Unable to get record batches from IPC Footer");

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "platform/arrow/compute.h"
+#include "platform/arrow/ipc_generated.h"
 #include "platform/arrow/text.h"
 
 namespace tamber::platform {
@@ -94,6 +95,25 @@ TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   EXPECT_EQ(with_length(-5), "Parser error: Invalid footer length: -5");
   EXPECT_EQ(with_length(INT32_MAX), "Io error: invalid seek to a negative or overflowing position");
   EXPECT_TRUE(with_length(7).starts_with("Parser error: Unable to get root as footer: "));
+}
+
+// Each struct has the one below it twice, which makes 65,536 fields of less than a kilobyte.
+TEST(Ipc, FieldsAreNotShared) {
+  flatbuffers::FlatBufferBuilder to;
+  std::vector<flatbuffers::Offset<ipc::Field>> below;
+  for (int i = 0; i < 16; ++i) {
+    auto children = to.CreateVector(below);
+    below.assign(2, ipc::CreateField(to, 0, true, ipc::Type::Struct, ipc::CreateStruct(to).Union(), 0, children));
+  }
+  auto fields = ipc::CreateSchema(to, ipc::Endianness::Little, to.CreateVector(below));
+  std::vector<ipc::Block> none;
+  auto blocks = to.CreateVectorOfStructs(none);
+  to.Finish(ipc::CreateFooter(to, ipc::MetadataVersion::V5, fields, blocks, blocks));
+  auto size = static_cast<int32_t>(to.GetSize());
+  std::string file(reinterpret_cast<const char*>(to.GetBufferPointer()), size);
+  file.append(reinterpret_cast<const char*>(&size), 4).append("ARROW1");
+  EXPECT_LT(file.size(), 1000u);
+  EXPECT_FALSE(read_ipc_file(Buffer::copy_of(file)));
 }
 
 // Names are stored with a table, which could not be opened any more with one of these.
