@@ -6,7 +6,7 @@ cd "$(dirname "$0")/.."
 
 packages=(
   cmake ninja-build g++ ccache mold pkg-config
-  libtbb-dev protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
+  protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
   libre2-dev libutf8proc-dev
   libgtest-dev libbenchmark-dev

@@ -8,8 +8,8 @@ tests=()
 while (($#)) && [[ $1 != -- ]]; do tests+=("${1}_test"); shift; done
 (($#)) && shift
 kind=${KIND:-check}
-# oneTBB comes without the instrumentation that would show how it orders things.
-export TSAN_OPTIONS=${TSAN_OPTIONS:-ignore_noninstrumented_modules=1:suppressions=$PWD/scripts/thread.supp}
+# Packaged libraries come without the instrumentation that would show how they order things.
+export TSAN_OPTIONS=${TSAN_OPTIONS:-ignore_noninstrumented_modules=1}
 scripts/build.sh "$kind" "${tests[@]:-all_tests}"
 mapfile -t programs < <(sed '/./!d' "build/$kind/tests.txt")
 status=0

@@ -1,10 +1,6 @@
 #include "platform/runtime/parallel.h"
 
-#include <oneapi/tbb/parallel_for.h>
-
 #include <algorithm>
-#include <mutex>
-#include <optional>
 #include <vector>
 
 #include "platform/runtime/task.h"
@@ -12,37 +8,25 @@
 namespace tamber::platform {
 
 Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(size_t, size_t)>& body) {
-  if (count == 0) return {};
-  if (count <= grain) return catching([&] { return body(0, count); });
-#ifdef __SANITIZE_THREAD__
-  // ThreadSanitizer cannot see into oneTBB and takes each of its hand-overs for a race. Tasks it understands.
-  const size_t length = std::max(grain, count / 16 + 1);
-  std::vector<Task<>> parts;
-  for (size_t begin = 0; begin < count; begin += length)
-    parts.emplace_back(compute(), [&body, begin, end = std::min(begin + length, count)] { return body(begin, end); });
-  for (auto& part : parts) TRY(part.wait());
-  return {};
-#else
-  std::mutex mutex;
-  std::optional<Error> failure;
-  oneapi::tbb::task_group_context context;
-  compute();  // has set how many threads the library may have
-  TRY(catching([&]() -> Result<> {
-    oneapi::tbb::parallel_for(
-        oneapi::tbb::blocked_range<size_t>(0, count, grain ? grain : 1),
-        [&](const oneapi::tbb::blocked_range<size_t>& part) {
-          auto result = catching([&] { return body(part.begin(), part.end()); });
-          if (result) return;
-          std::lock_guard lock(mutex);
-          if (!failure) failure = std::move(result).error();
-          context.cancel_group_execution();
-        },
-        context);
+  // Parts are taken one after the other, so who is held up takes fewer.
+  const size_t length = std::max({grain, count / (8 * compute_width()), size_t(1)});
+  std::atomic<size_t> next = 0;
+  auto take_parts = [&]() -> Result<> {
+    for (size_t begin; (begin = next.fetch_add(length)) < count;) {
+      auto result = catching([&] { return body(begin, std::min(begin + length, count)); });
+      if (result) continue;
+      next = count;
+      return result;
+    }
     return {};
-  }));
-  if (failure) return std::unexpected(*std::move(failure));
-  return {};
-#endif
+  };
+  std::vector<Task<>> helpers;
+  for (size_t i = length; i < count && helpers.size() + 1 < compute_width(); i += length)
+    helpers.emplace_back(compute(), take_parts);
+  Result<> result = take_parts();
+  for (auto& helper : helpers)
+    if (auto other = helper.wait(); !other) result = std::move(other);
+  return result;
 }
 
 }  // namespace tamber::platform

@@ -1,7 +1,5 @@
 #include "platform/runtime/pool.h"
 
-#include <oneapi/tbb/global_control.h>
-#include <oneapi/tbb/task_arena.h>
 #include <pthread.h>
 
 #include <algorithm>
@@ -77,21 +75,6 @@ class ThreadPool final : public Pool {
   size_t idle_ = 0;
 };
 
-class ComputePool final : public Pool {
- public:
-  bool submit(std::shared_ptr<Runnable> work) override {
-    arena_.enqueue([work = std::move(work)] { work->run(); });
-    return true;
-  }
-
- private:
-  // By default the library keeps one thread fewer than asked for, counting on the caller's. Ours may be asleep.
-  oneapi::tbb::global_control threads_{oneapi::tbb::global_control::max_allowed_parallelism, compute_width() + 1};
-  // As much as other threads get; its own default is half of that.
-  oneapi::tbb::global_control stack_{oneapi::tbb::global_control::thread_stack_size, size_t(8) << 20};
-  oneapi::tbb::task_arena arena_{static_cast<int>(compute_width()), 0};
-};
-
 class DetachedWork final : public Runnable {
  public:
   explicit DetachedWork(std::move_only_function<void()> work) : work_(std::move(work)) {}
@@ -109,11 +92,7 @@ Pool& jobs() {
 }
 
 Pool& compute() {
-#ifdef __SANITIZE_THREAD__  // see parallel_for
   static auto* pool = new ThreadPool("tamber-compute", compute_width());
-#else
-  static auto* pool = new ComputePool;
-#endif
   return *pool;
 }
 
@@ -133,7 +112,6 @@ size_t compute_width() {
       log_warning("tamber::runtime",
                   "Number of CPUs is less than or equal to the number of IO core reservations. This is not a supported "
                   "configuration. using 1 CPU for compute intensive tasks.");
-    // oneTBB takes memory for each thread it may have, and ends the process when the number overflows.
     return environment_number("TAMBER_CPU_THREADS", reserved < cores ? cores - reserved : 1, 1, 1024);
   }();
   return width;

@@ -3,16 +3,15 @@
 namespace tamber::platform {
 
 Result<> WorkQueue::submit(std::move_only_function<void()> work) {
-  std::unique_lock lock(state_->mutex);
+  std::lock_guard lock(state_->mutex);
   state_->waiting.push_back(std::move(work));
   if (state_->running == state_->width) return {};
-  ++state_->running;
-  lock.unlock();
-  auto started = start_detached(state_->pool, [state = state_] { run(state); });
-  if (started) return {};
-  lock.lock();
+  // Started under the lock, so that `running` never counts one that will not come: others would leave their work to it.
+  auto started = catching([&] { return start_detached(state_->pool, [state = state_] { run(state); }); });
+  if (started) ++state_->running;
   // Those who run already will get to it, if there are any.
-  if (--state_->running > 0 || state_->waiting.empty()) return {};
+  if (started || state_->running > 0) return {};
+  work = std::move(state_->waiting.back());  // destroyed without the lock
   state_->waiting.pop_back();
   return started;
 }
