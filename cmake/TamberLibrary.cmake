@@ -31,12 +31,18 @@ function(tamber_library name)
   set(generated_path ${generated_root}/${path})
   file(MAKE_DIRECTORY ${generated_path})
   file(GLOB_RECURSE protos RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS *.proto)
+  # Whole messages register their names with the library, which ends a process that loads a second copy of the addon.
+  # Only the tests look into messages by name.
+  set(lite "lite:")
+  if(TAMBER_TESTS)
+    set(lite "")
+  endif()
   foreach(proto IN LISTS protos)
     string(REGEX REPLACE "proto$" "pb" out ${generated_path}/${proto})
     set(proto ${CMAKE_CURRENT_SOURCE_DIR}/${proto})
     add_custom_command(
       OUTPUT ${out}.cc ${out}.h DEPENDS ${proto}
-      COMMAND protoc -I ${PROJECT_SOURCE_DIR}/src --cpp_out=${generated_root} ${proto})
+      COMMAND protoc -I ${PROJECT_SOURCE_DIR}/src --cpp_out=${lite}${generated_root} ${proto})
     set_source_files_properties(${out}.cc PROPERTIES COMPILE_OPTIONS "-w" SKIP_PRECOMPILE_HEADERS ON)
     list(APPEND sources ${out}.cc)
     list(APPEND generated ${out}.h)

@@ -183,7 +183,7 @@ class BatchDecoder {
     if (!header[0].description.has_struct_())
       return fail(kInvalidInput, fmt::format("Expected a struct encoding because we have a struct field in the schema "
                                              "but got the encoding {}",
-                                             header[0].description.ShortDebugString()));
+                                             static_cast<int>(header[0].description.array_encoding_case())));
     std::vector<ArrayPtr> members;
     bool complete = true;
     for (size_t i = 0; i < field.children.size(); ++i) {
