@@ -115,6 +115,32 @@ function run(directory, script) {
     ${script}`], { encoding: 'utf8', timeout: 60_000 });
 }
 
+test('two copies of the addon live in one process', async (t) => {
+  const directory = temporaryDirectory(t);
+  const copy = path.join(directory, 'copy.node');
+  fs.copyFileSync(path.join(__dirname, '../build/release/tamber.node'), copy);
+  const result = run(directory, `
+    const other = require(${JSON.stringify(copy)});
+    Promise.all([tamber, other].map((addon) => addon.databaseNew(directory, []))).then(async ([database, second]) => {
+      await createTable(database, 't', [{ a: 1 }]);
+      console.log(await other.tableCountRows.call(await other.databaseOpenTable.call(second, 't')));
+      try { other.databaseTableNames.call(database); } catch (error) { console.log(error.name); }
+    });`);
+  assert.deepEqual([result.status, result.stdout], [0, '1\nTypeError\n'], result.stderr);
+});
+
+test('tables that nobody holds any more go before memory runs out', (t) => {
+  const result = run(temporaryDirectory(t), `
+    const row = Object.fromEntries(Array.from({ length: 1500 }, (_, i) => ['column' + i, i]));
+    tamber.databaseNew('memory:///', []).then(async (database) => {
+      await createTable(database, 't', [row]);
+      for (let i = 0; i < 400; ++i)
+        await tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, 't'), 'column7 > 1');
+      console.log(process.memoryUsage().rss >> 20);
+    });`);
+  assert.ok(result.status === 0 && Number(result.stdout) < 400, result.stdout + result.stderr);
+});
+
 test('two processes change one table, and no change is lost', async (t) => {
   const directory = temporaryDirectory(t);
   const database = await tamber.databaseNew(directory, []);

@@ -24,6 +24,8 @@ struct Entry {
   size_t weight;
 };
 
+std::atomic<size_t> weight_of_all_stores = 0;
+
 }  // namespace
 
 struct CacheStore::State {
@@ -33,8 +35,13 @@ struct CacheStore::State {
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   size_t weight = 0;
 
+  ~State() { weight_of_all_stores -= weight; }
+  void add_weight(size_t more) {
+    weight += more;
+    weight_of_all_stores += more;
+  }
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
-    weight -= entry->weight;
+    add_weight(-entry->weight);
     by_key.erase(entry->key);
     dropped.splice(dropped.end(), entries, entry);
   }
@@ -67,7 +74,7 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   if (weight > state_->capacity) return;
   state_->by_key.emplace(fresh.front().key, fresh.begin());
   state_->entries.splice(state_->entries.begin(), fresh);
-  state_->weight += weight;
+  state_->add_weight(weight);
   while (state_->weight > state_->capacity) state_->drop(std::prev(state_->entries.end()), dropped);
 }
 
@@ -80,5 +87,7 @@ size_t CacheStore::weight() const {
   std::lock_guard lock(state_->mutex);
   return state_->weight;
 }
+
+size_t CacheStore::weight_of_all() { return weight_of_all_stores; }
 
 }  // namespace tamber

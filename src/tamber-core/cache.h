@@ -23,6 +23,8 @@ class CacheStore {
 
   size_t entries() const;
   size_t weight() const;
+  // Of all stores in the process.
+  static size_t weight_of_all();
   uint64_t hits() const { return hits_; }
   uint64_t misses() const { return misses_; }
 

@@ -85,11 +85,13 @@ Result<napi_value> Call::start(Work work) const { return start(calls(), std::mov
 Result<napi_value> Call::start(WorkQueue& queue, Work work) const {
   napi_value promise = nullptr;
   Promise settle = TRY(Promise::create(env_, &promise));
-  // Should no thread be had, the promise is dropped with the work, and so rejected.
-  (void)queue.submit([work = std::move(work), settle = std::move(settle)]() mutable {
-    auto answer = catching(work);
-    work = nullptr;  // what it held is free before anybody hears of the result
-    settle.settle(std::move(answer));
+  // Should no thread or no memory be had, the promise is dropped with the work, and so rejected.
+  (void)catching([&] {
+    return queue.submit([work = std::move(work), settle = std::move(settle)]() mutable {
+      auto answer = catching(work);
+      work = nullptr;  // what it held is free before anybody hears of the result
+      settle.settle(std::move(answer));
+    });
   });
   return promise;
 }
@@ -208,9 +210,11 @@ Answer bytes(Buffer bytes, bool copy) {
     if (!copy && !bytes.empty()) {
       auto* owner = new Buffer(bytes);
       auto release = [](napi_env, void*, void* hint) { delete static_cast<Buffer*>(hint); };
-      if (napi_create_external_buffer(env, bytes.size(), const_cast<uint8_t*>(bytes.data()), release, owner, &value) ==
-          napi_ok)
-        return value;
+      auto status =
+          napi_create_external_buffer(env, bytes.size(), const_cast<uint8_t*>(bytes.data()), release, owner, &value);
+      if (status == napi_ok) return value;
+      // Too large for a Buffer, for example. The host releases what it could not use.
+      if (status == napi_generic_failure) return napi_value(nullptr);
       // Some hosts have no room for memory that is not theirs.
       delete owner;
     }
@@ -237,6 +241,16 @@ napi_value make_texts(napi_env env, const std::vector<std::string>& texts) {
   return array;
 }
 
+napi_value make_error(napi_env env, const Error& error) {
+  auto text = catching([&]() -> Result<napi_value> { return make_text(env, error.display()); });
+  // It may be longer than JavaScript's texts can be.
+  napi_value message = text && *text ? *text : make_text(env, error.kind().name);
+  napi_value made = nullptr;
+  error.is(kTypeError) ? napi_create_type_error(env, nullptr, message, &made)
+                       : napi_create_error(env, nullptr, message, &made);
+  return made;
+}
+
 void throw_error(napi_env env, const Error& error) {
   bool pending = false;
   napi_is_exception_pending(env, &pending);
@@ -245,9 +259,7 @@ void throw_error(napi_env env, const Error& error) {
     napi_value ignored = nullptr;
     napi_get_and_clear_last_exception(env, &ignored);
   }
-  std::string text = error.display();
-  error.is(kTypeError) ? napi_throw_type_error(env, nullptr, text.c_str())
-                       : napi_throw_error(env, nullptr, text.c_str());
+  napi_throw(env, make_error(env, error));
 }
 
 }  // namespace tamber::node

@@ -89,6 +89,7 @@ Answer bytes(Buffer bytes, bool copy);
 napi_value make_text(napi_env env, std::string_view text);
 napi_value make_texts(napi_env env, const std::vector<std::string>& texts);
 
+napi_value make_error(napi_env env, const Error& error);
 // Throws what a call failed with.
 void throw_error(napi_env env, const Error& error);
 

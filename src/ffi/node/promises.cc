@@ -1,5 +1,7 @@
 #include "ffi/node/promises.h"
 
+#include "tamber-core/cache.h"
+
 namespace tamber::node {
 
 // The way to one JavaScript environment. Our threads may still work when it ends; then its function must not be touched
@@ -7,43 +9,48 @@ namespace tamber::node {
 struct Channel {
   std::mutex mutex;
   napi_threadsafe_function function = nullptr;  // null once the environment ends
-  size_t open_promises = 0;                     // JavaScript thread only
+  // JavaScript thread only:
+  size_t open_promises = 0;
+  int64_t reported = 0;  // bytes, see report_memory()
+};
+
+// What travels back.
+struct Settlement {
+  std::shared_ptr<Channel> channel;
+  Result<Answer> answer = fail(kInternalFailure, "the work ended without a result");
+  napi_deferred deferred = nullptr;
 };
 
 namespace {
 
-struct Settlement {
-  std::shared_ptr<Channel> channel;
-  napi_deferred deferred;
-  Result<Answer> answer;
-};
-
-napi_value make_error(napi_env env, std::string_view text) {
-  napi_value error = nullptr;
-  napi_create_error(env, nullptr, make_text(env, text), &error);
-  return error;
+// What tables keep of their files lies outside of JavaScript's heap. Its collector has to hear of that, or it sees no
+// reason to look for handles that nobody uses any more until memory has run out.
+void report_memory(napi_env env, Channel& channel) {
+  auto now = static_cast<int64_t>(CacheStore::weight_of_all());
+  int64_t ignored;
+  if (now != channel.reported) napi_adjust_external_memory(env, now - channel.reported, &ignored);
+  channel.reported = now;
 }
 
 void settle_now(napi_env env, napi_value, void*, void* data) {
   std::unique_ptr<Settlement> settlement(static_cast<Settlement*>(data));
   if (!env) return;  // the environment ends, and its promises with it
-  napi_value value = nullptr;
-  if (settlement->answer)
-    value = catching([&]() -> Result<napi_value> { return (*settlement->answer)(env); }).value_or(nullptr);
-  if (value) {
-    napi_resolve_deferred(env, settlement->deferred, value);
+  auto value = catching([&]() -> Result<napi_value> { return TRY(std::move(settlement->answer))(env); });
+  if (value && *value) {
+    napi_resolve_deferred(env, settlement->deferred, *value);
   } else {
     bool pending = false;
     napi_value reason = nullptr;
     napi_is_exception_pending(env, &pending);
     if (pending) napi_get_and_clear_last_exception(env, &reason);
-    if (!settlement->answer)
-      reason = make_error(env, settlement->answer.error().display());
+    if (!value)
+      reason = make_error(env, value.error());
     else if (!reason)
-      reason = make_error(env, "internal error in tamberdb_node: the result could not be handed over");
+      reason = make_error(env, Error(kInternalFailure, "the result could not be handed over"));
     napi_reject_deferred(env, settlement->deferred, reason);
   }
   Channel& channel = *settlement->channel;
+  report_memory(env, channel);
   if (--channel.open_promises == 0 && channel.function) napi_unref_threadsafe_function(env, channel.function);
 }
 
@@ -76,21 +83,29 @@ Result<std::shared_ptr<Channel>> channel_of(napi_env env) {
 
 }  // namespace
 
+Promise::Promise(std::unique_ptr<Settlement> settlement) : settlement_(std::move(settlement)) {}
+Promise::Promise(Promise&&) noexcept = default;
+
 Result<Promise> Promise::create(napi_env env, napi_value* promise) {
-  auto channel = TRY(channel_of(env));
-  napi_deferred deferred = nullptr;
-  if (napi_create_promise(env, &deferred, promise) != napi_ok) return fail(kPending, "no promise");
-  if (channel->open_promises++ == 0) napi_ref_threadsafe_function(env, channel->function);
-  return Promise(std::move(channel), deferred);
+  auto settlement = std::make_unique<Settlement>(TRY(channel_of(env)));
+  if (napi_create_promise(env, &settlement->deferred, promise) != napi_ok) return fail(kPending, "no promise");
+  Channel& channel = *settlement->channel;
+  if (channel.open_promises++ == 0) napi_ref_threadsafe_function(env, channel.function);
+  return Promise(std::move(settlement));
 }
 
 Promise::~Promise() {
-  if (channel_) settle(fail(kInternalFailure, "the work ended without a result"));
+  if (settlement_) post();
 }
 
 void Promise::settle(Result<Answer> answer) {
-  auto channel = std::move(channel_);
-  auto settlement = std::make_unique<Settlement>(channel, deferred_, std::move(answer));
+  settlement_->answer = std::move(answer);
+  post();
+}
+
+void Promise::post() {
+  auto settlement = std::move(settlement_);
+  auto channel = settlement->channel;
   std::lock_guard lock(channel->mutex);
   if (channel->function &&
       napi_call_threadsafe_function(channel->function, settlement.get(), napi_tsfn_nonblocking) == napi_ok)

@@ -7,7 +7,7 @@
 
 namespace tamber::node {
 
-struct Channel;
+struct Settlement;
 
 // The far end of a promise. While one is open, the process does not exit by itself. Settled once, from any thread;
 // dropped before that, it is rejected. When its environment, a worker thread perhaps, has ended meanwhile, nobody is
@@ -15,16 +15,16 @@ struct Channel;
 class Promise {
  public:
   static Result<Promise> create(napi_env env, napi_value* promise);
-  Promise(Promise&&) noexcept = default;
+  Promise(Promise&&) noexcept;
   ~Promise();
 
   void settle(Result<Answer> answer);
 
  private:
-  Promise(std::shared_ptr<Channel> channel, napi_deferred deferred)
-      : channel_(std::move(channel)), deferred_(deferred) {}
-  std::shared_ptr<Channel> channel_;
-  napi_deferred deferred_;
+  explicit Promise(std::unique_ptr<Settlement> settlement);
+  void post();
+  // Made before the work begins, since there may be no memory left when it ends.
+  std::unique_ptr<Settlement> settlement_;
 };
 
 }  // namespace tamber::node

@@ -68,12 +68,11 @@ Result<napi_value> table_search(Call& call) {
   request.filter = TRY(optional_property(env, query, "_filter", to_text));
   if (auto vector = TRY(optional_property(env, query, "_queryVector", to_array))) {
     std::vector<float> numbers;
-    TRY(for_items(env, *vector, [&](napi_value item) -> Result<> {
-      auto number = to_number(env, item);
-      if (!number) return fail(kInternalFailure, "the query vector has an element that is no number");
-      numbers.push_back(static_cast<float>(*number));
+    auto read = for_items(env, *vector, [&](napi_value item) -> Result<> {
+      numbers.push_back(static_cast<float>(TRY(to_number(env, item))));
       return {};
-    }));
+    });
+    if (!read) return fail(kInternalFailure, "the query vector has an element that is no number");
     auto metric = TRY(optional_property(env, query, "_metricType", to_text));
     if (metric) {
       auto distance = parse_distance_type(*metric);

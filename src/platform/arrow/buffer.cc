@@ -1,5 +1,7 @@
 #include "platform/arrow/buffer.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -7,6 +9,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <utility>
 
 namespace tamber::platform {
@@ -29,12 +32,19 @@ struct OwnBlock {
   bool ended = false;  // the thread: nobody would free what it kept now
 };
 thread_local constinit OwnBlock own;
-struct OwnBlockEnd {
-  ~OwnBlockEnd() {
-    own.ended = true;
-    std::free(std::exchange(own.block, nullptr));
-  }
-};
+// Frees it when the thread ends. To ask the system for that takes no memory; to register a destructor does, and ends
+// the process when there is none.
+bool freed_at_end() {
+  static const auto key = [] {
+    pthread_key_t key;
+    auto end = [](void*) {
+      own.ended = true;
+      std::free(std::exchange(own.block, nullptr));
+    };
+    return pthread_key_create(&key, end) == 0 ? std::optional(key) : std::nullopt;
+  }();
+  return key && pthread_setspecific(*key, &own) == 0;
+}
 
 // Keeps released blocks whose pages the system has already given us. Sizes come in four steps to a power of two, so a
 // block wastes a fifth at most. Holds a bounded number of bytes; what does not fit goes back to the system.
@@ -69,8 +79,7 @@ class BlockStore {
 
   void put(void* block, size_t size) noexcept {
     if (kRecycle && size >= kSmallest) {
-      if (size <= OwnBlock::kMostBytes && !own.ended) {
-        static thread_local OwnBlockEnd end;
+      if (size <= OwnBlock::kMostBytes && !own.ended && freed_at_end()) {
         std::swap(own.block, block);
         std::swap(own.size, size);
         if (!block) return;

@@ -1,6 +1,14 @@
 #include "platform/base/error.h"
 
+#include <new>
+
 namespace tamber::platform {
+namespace {
+
+// Made while there is memory, for when there is none. Never destroyed: threads may still fail at the exit.
+const Error& out_of_memory = *new Error(kOutOfMemory, "an allocation failed");
+
+}  // namespace
 
 Error::Error(const ErrorKind& kind, std::string message, std::source_location where)
     : Error(kind, {}, std::move(message), where) {}
@@ -17,6 +25,22 @@ std::string Error::location() const {
   std::string_view file = where().file_name();
   if (auto source = file.rfind("/src/"); source != file.npos) file.remove_prefix(source + 5);
   return std::string(file) + ":" + std::to_string(where().line()) + ":" + std::to_string(where().column());
+}
+
+Error caught() noexcept {
+  try {
+    try {
+      throw;
+    } catch (const std::bad_alloc&) {
+      return out_of_memory;
+    } catch (const std::exception& thrown) {
+      return Error(kInternal, thrown.what());
+    } catch (...) {
+      return Error(kInternal, "unknown exception");
+    }
+  } catch (const std::bad_alloc&) {
+    return out_of_memory;
+  }
 }
 
 std::string Error::display() const {

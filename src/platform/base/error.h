@@ -8,7 +8,6 @@
 #include <exception>
 #include <expected>
 #include <memory>
-#include <new>
 #include <source_location>
 #include <string>
 #include <string_view>
@@ -84,18 +83,17 @@ inline constexpr ErrorKind kBadSetting{"BadSetting", "Invalid setting: {message}
 // An operating-system call that failed; the subject is the file, the message says what was tried and why not.
 inline constexpr ErrorKind kSystem{"System", "{subject}: {message}", ErrorDomain::System};
 
+// The exception that is being handled, as an error. Takes no memory when that is what was missing.
+Error caught() noexcept;
+
 // Runs code that calls a library which may throw, and turns what it throws into an error. The runtime does this for
 // every task, so only code that must go on after a failure needs it.
 template <class Work>
 auto catching(Work&& work) noexcept -> decltype(work()) {
   try {
     return work();
-  } catch (const std::bad_alloc&) {
-    return fail(kOutOfMemory, "an allocation failed");
-  } catch (const std::exception& thrown) {
-    return fail(kInternal, thrown.what());
   } catch (...) {
-    return fail(kInternal, "unknown exception");
+    return std::unexpected(caught());
   }
 }
 

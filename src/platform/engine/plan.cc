@@ -102,12 +102,17 @@ class AheadStream final : public BatchStream {
     Permit permit(&helping);
     if (others >= compute_width()) return;
     idle->running = true;
-    idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
-      while (run_one()) {
-      }
-      helper->running = false;
+    auto begun = catching([&]() -> Result<> {
+      idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
+        while (run_one()) {
+        }
+        helper->running = false;
+        return {};
+      });
       return {};
     });
+    // There is no memory for a helper, but perhaps for the work itself. The piece that was just begun must not be lost.
+    if (!begun) idle->running = false;
   }
 
   ArrowSchemaPtr schema_;

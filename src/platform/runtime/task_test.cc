@@ -12,6 +12,10 @@
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/work_queue.h"
 
+// g++ comes without the header that declares this.
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*malloc_hook)(const volatile void*, size_t),
+                                                         void (*free_hook)(const volatile void*));
+
 namespace tamber::platform {
 namespace {
 
@@ -37,6 +41,19 @@ TEST(Task, WhatIsThrownBecomesTheError) {
   EXPECT_TRUE(result.error().is(kInternal));
   EXPECT_EQ(result.error().message(), "boom");
 }
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+thread_local int allocations = 0;
+
+TEST(Task, ToTellThatMemoryIsMissingTakesNone) {
+  __sanitizer_install_malloc_and_free_hooks([](const volatile void*, size_t) { ++allocations; },
+                                            [](const volatile void*) {});
+  allocations = 0;
+  auto result = catching([]() -> Result<> { throw std::bad_alloc(); });
+  EXPECT_EQ(allocations, 1);  // what is thrown
+  EXPECT_TRUE(!result && result.error().is(kOutOfMemory));
+}
+#endif
 
 TEST(Task, DroppingJoinsWhatRuns) {
   for (int i = 0; i < 200; ++i) {
