@@ -8,7 +8,9 @@
 #include "platform/arrow/text.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber/dataset/delete.h"
+#include "tamber/dataset/scanner.h"
 #include "tamber/dataset/updater.h"
+#include "tamber/dataset/write/columns.h"
 #include "tamber/io/commit/commit.h"
 
 namespace tamber {
@@ -143,6 +145,29 @@ TEST_F(Fragments, DeletionsStayInside) {
   auto outside = fragment.delete_rows(std::vector<uint32_t>{1, 9, 4});
   ASSERT_FALSE(outside);
   EXPECT_TRUE(outside.error().message().ends_with("Num physical rows 4; Deletion vector length: 3; Examples: [4, 9]"));
+}
+
+TEST_F(Fragments, WithoutRowsAreNoHindrance) {
+  // We take such fragments out of a table; other writers leave them in.
+  Dataset table = make_table(2);
+  Fragment deleted = table.fragments()[0].record();
+  DeletionVector both;
+  both.extend(std::vector<uint32_t>{0, 1});
+  deleted.deletion_file = write_deletions(*table.store(), table.base(), 0, 1, both).value();
+  table = commit(table, {1, op::Delete{{deleted}, {}, ""}}).value();
+  auto writer = DataFileWriter::create(*table.store(), table.base(), *table.schema(), FileVersion::V2_0).value();
+  table = commit(table, {2, op::Append{{{.files = {writer.finish().value()}, .physical_rows = 0}}}}).value();
+  ASSERT_EQ(table.fragments().size(), 2u);
+
+  auto rows = [](const Scanner& scanner) {
+    auto batches = collect(*scanner.stream().value());
+    return batches ? fmt::format("{} batches", batches->size()) : batches.error().display();
+  };
+  EXPECT_EQ(rows({table}), "0 batches");
+  EXPECT_EQ(rows({table, {}, "id = 1"}), "0 batches");
+  // Nothing may be null in this column, and no file has it.
+  const std::pair<std::string, std::string> twice[] = {{"twice", "id * 2"}};
+  EXPECT_EQ(rows({add_columns(table, twice).value()}), "0 batches");
 }
 
 TEST_F(Fragments, MissingAndForeignFilesAreErrors) {

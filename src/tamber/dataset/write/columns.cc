@@ -39,6 +39,8 @@ Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std:
                                               const ArrowSchemaPtr& output, const std::vector<std::string>& inputs) {
   std::vector<Fragment> fragments;
   for (const FileFragment& fragment : dataset.fragments()) {
+    // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
+    if (TRY(fragment.count_rows()) == 0) continue;
     Updater updater = TRY(Updater::open(fragment, {.columns = inputs}));
     while (auto batch = TRY(updater.next())) {
       RecordBatch values{output, batch->num_rows, {}};

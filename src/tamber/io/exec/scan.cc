@@ -31,9 +31,10 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   uint64_t skip = options.rows ? options.rows->begin : 0, left = options.rows ? options.rows->size() : UINT64_MAX;
   for (const Fragment& record : *options.fragments) {
     if (left == 0) break;
+    auto rows = record.live_rows();
+    if (rows == 0) continue;
     Part part{FileFragment(dataset, record), std::nullopt};
     if (options.rows) {
-      auto rows = record.live_rows();
       if (!rows) return fail(kInternalError, "Encountered fragment without row count metadata in v2 file");
       if (skip >= *rows) {
         skip -= *rows;
@@ -75,6 +76,7 @@ class ScanTasks final : public BatchTasks {
       if (!part) return std::nullopt;
       const FragmentReader& reader = part->readers.first;
       RowRange range = part->live_rows ? reader.physical_range(*part->live_rows) : RowRange{0, reader.physical_rows()};
+      if (range.size() == 0) continue;  // other writers leave fragments without rows
       row_ = range.begin;
       rest_ = std::move(part->readers.rest);
       read_ = TRY(reader.read(RowSelection::range(range.begin, range.end), *options_.batch_size));
