@@ -251,7 +251,7 @@ FileProjection FileProjection::of(Schema schema, std::span<const int32_t> field_
                                   std::span<const int32_t> column_indices) {
   FileProjection projection;
   for (size_t i = 0; i < std::min(field_ids.size(), column_indices.size()); ++i)
-    if (column_indices[i] >= 0) projection.columns.emplace(field_ids[i], static_cast<uint32_t>(column_indices[i]));
+    if (column_indices[i] >= 0) projection.columns[field_ids[i]] = static_cast<uint32_t>(column_indices[i]);
   projection.arrow = schema.to_arrow();
   projection.schema = std::make_shared<const Schema>(std::move(schema));
   return projection;
@@ -368,8 +368,8 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
     // Pages are walked forwards, so ranges in another order are taken row by row.
     bool forwards = std::ranges::is_sorted(plan->ranges, [](const auto& a, const auto& b) { return a.begin < b.end; });
     if (!forwards) {
-      for (const RowRange& each : plan->ranges)
-        for (uint64_t row = each.begin; row < each.end; ++row) plan->offsets.push_back(static_cast<uint32_t>(row));
+      Buffer offsets = TRY(rows.to_offsets());
+      plan->offsets.assign(offsets.as<uint32_t>().begin(), offsets.as<uint32_t>().end());
     }
   } else {
     // To leave out a few narrow values costs more than to decode them too. Wide ones are picked from the bytes.

@@ -1,7 +1,6 @@
 // The rows of a table, as its versions record them.
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,25 +11,15 @@
 
 namespace tamber {
 
-// The size of a file, which readers fill in when it was not recorded. Any thread may do so, in shared fragments too.
+// The size of a file, if it was recorded. One that is not known equals every other.
 class FileSize {
  public:
   FileSize(uint64_t bytes = 0) : bytes_(bytes) {}
-  FileSize(const FileSize& other) : bytes_(other.bytes_.load()) {}
-  FileSize& operator=(const FileSize& other) {
-    bytes_ = other.bytes_.load();
-    return *this;
-  }
-  std::optional<uint64_t> get() const {
-    uint64_t bytes = bytes_;
-    return bytes ? std::optional(bytes) : std::nullopt;
-  }
-  void learn(uint64_t bytes) const { bytes_ = bytes; }
-  // A size that is not known equals every other.
-  bool operator==(const FileSize& other) const { return !get() || !other.get() || get() == other.get(); }
+  std::optional<uint64_t> get() const { return bytes_ ? std::optional(bytes_) : std::nullopt; }
+  bool operator==(const FileSize& other) const { return !bytes_ || !other.bytes_ || bytes_ == other.bytes_; }
 
  private:
-  mutable std::atomic<uint64_t> bytes_;
+  uint64_t bytes_;
 };
 
 // A file with some columns of a fragment.

@@ -28,7 +28,7 @@ TEST(Manifest, ComesBackFromItsMessage) {
   manifest.schema = schema_of({{"a", 0}, {"b", 3}});
   DataFile with_size = file({0, 3});
   with_size.column_indices = {0, -1};
-  with_size.size.learn(99);
+  with_size.size = 99;
   manifest.fragments = list_of({
       {.id = 4,
        .files = {with_size},

@@ -64,13 +64,9 @@ constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max();
 
 uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
   if (auto* offsets = rows.get_if<Buffer>()) return offsets->size() / sizeof(uint32_t);
-  if (auto* ranges = rows.get_if<RowSelection::Ranges>()) {
-    uint64_t sum = 0;
-    for (auto& range : **ranges) sum += range.size();
-    return sum;
-  }
+  if (auto* ranges = rows.get_if<RowSelection::Ranges>()) return count_rows(**ranges);
   auto* range = rows.get_if<RowSelection::Range>();
-  return range->end.value_or(physical_rows) - range->begin.value_or(0);
+  return RowRange{range->begin.value_or(0), range->end.value_or(physical_rows)}.size();
 }
 
 }  // namespace
