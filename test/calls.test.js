@@ -6,6 +6,7 @@ const assert = require('node:assert/strict');
 const { spawn, spawnSync } = require('node:child_process');
 const { once } = require('node:events');
 const fs = require('node:fs');
+const os = require('node:os');
 const path = require('node:path');
 const test = require('node:test');
 const duckdb = require('@duckdb/node-bindings');
@@ -104,7 +105,7 @@ test('thousands of calls at once settle once each, on few threads', async (t) =>
   await Promise.all(calls);
   clearInterval(watch);
   assert.equal(await tamber.tableCountRows.call(table), 101);
-  assert.ok(most > 0 && most < 300, `${most} threads`);
+  assert.ok(most > 0 && most < 200 + 16 * os.cpus().length, `${most} threads`);
 });
 
 // Runs a script in a process of its own, with the addon and its helpers at hand.

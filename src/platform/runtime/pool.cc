@@ -24,45 +24,48 @@ class ThreadPool final : public Pool {
   bool submit(std::shared_ptr<Runnable> work) override {
     std::unique_lock lock(mutex_);
     queue_.push_back(std::move(work));
-    if (idle_ >= queue_.size()) {
-      lock.unlock();
-      wake_.notify_one();
-      return true;
-    }
-    if (threads_ >= most_) return true;
-    // Started under the lock, so that threads_ never counts one that will not come: others would leave their work to
-    // it.
-    try {
-      std::thread([this] { serve(); }).detach();
-      ++threads_;
-    } catch (const std::exception&) {
-      if (threads_ == 0) {
+    if (idle_ < queue_.size() && threads_ < most_) {
+      // A busy machine starts threads slowly. Meanwhile, work that others did must not ask for more and more of them.
+      if (threads_ >= 16 * compute_width())
+        std::erase_if(queue_, [](const auto& waiting) { return !waiting->is_new(); });
+      if (idle_ < queue_.size() && !start_thread() && threads_ == 0) {
         queue_.pop_back();
         return false;
       }
-      // Those who run already will get to it.
     }
+    lock.unlock();
+    wake_.notify_one();
     return true;
   }
 
  private:
+  // Under the lock, so that threads_ never counts one that will not come: others would leave their work to it.
+  bool start_thread() {
+    try {
+      std::thread([this] { serve(); }).detach();
+    } catch (const std::exception&) {
+      return false;
+    }
+    ++threads_;
+    ++idle_;
+    return true;
+  }
+
   void serve() {
     pthread_setname_np(pthread_self(), name_);
     std::unique_lock lock(mutex_);
-    while (true) {
-      if (queue_.empty()) {
-        ++idle_;
-        bool woken = wake_.wait_for(lock, std::chrono::seconds(5), [this] { return !queue_.empty(); });
-        --idle_;
-        if (!woken) break;
-      }
+    auto has_work = [this] { return !queue_.empty(); };
+    while (has_work() || wake_.wait_for(lock, std::chrono::seconds(5), has_work)) {
+      --idle_;
       auto work = std::move(queue_.front());
       queue_.pop_front();
       lock.unlock();
       work->run();
       work.reset();
       lock.lock();
+      ++idle_;
     }
+    --idle_;
     --threads_;
   }
 
@@ -72,7 +75,7 @@ class ThreadPool final : public Pool {
   std::condition_variable wake_;
   std::deque<std::shared_ptr<Runnable>> queue_;
   size_t threads_ = 0;
-  size_t idle_ = 0;
+  size_t idle_ = 0;  // threads that look for work, or are about to
 };
 
 class DetachedWork final : public Runnable {

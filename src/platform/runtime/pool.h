@@ -21,6 +21,8 @@ class Runnable {
  public:
   virtual ~Runnable() = default;
   virtual void run() noexcept = 0;
+  // False once whoever waited for it did it himself.
+  virtual bool is_new() const { return true; }
 };
 
 class Pool {

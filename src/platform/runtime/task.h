@@ -63,6 +63,7 @@ class Task {
       int expected = kNew;
       return phase.compare_exchange_strong(expected, kRunning);
     }
+    bool is_new() const override { return phase == kNew; }
     void run() noexcept override {
       if (!claim()) return;
       result.emplace(catching(work));

@@ -3,16 +3,18 @@
 namespace tamber::platform {
 
 Result<> WorkQueue::submit(std::move_only_function<void()> work) {
-  std::lock_guard lock(state_->mutex);
+  decltype(State::waiting) dropped;  // without the lock
+  std::unique_lock lock(state_->mutex);
   state_->waiting.push_back(std::move(work));
   if (state_->running == state_->width) return {};
-  // Started under the lock, so that `running` never counts one that will not come: others would leave their work to it.
+  ++state_->running;
+  lock.unlock();
   auto started = catching([&] { return start_detached(state_->pool, [state = state_] { run(state); }); });
-  if (started) ++state_->running;
-  // Those who run already will get to it, if there are any.
-  if (started || state_->running > 0) return {};
-  work = std::move(state_->waiting.back());  // destroyed without the lock
-  state_->waiting.pop_back();
+  if (started) return {};
+  lock.lock();
+  // Those who run already will get to it. Without any, nobody comes for what waits, whoever brought it.
+  if (--state_->running > 0) return {};
+  dropped.swap(state_->waiting);
   return started;
 }
 

@@ -15,7 +15,7 @@ class WorkQueue {
  public:
   WorkQueue(Pool& pool, size_t width) : state_(std::make_shared<State>(pool, width)) {}
 
-  // Fails when the system gives no thread at all; the work is dropped then.
+  // Fails when the system gives no thread at all; what waits is dropped then.
   Result<> submit(std::move_only_function<void()> work);
 
  private:
