@@ -93,6 +93,8 @@ TEST(Planner, SelectsRows) {
       {"k LIKE '%r%' AND length(k) = 5", "1 5"},
       {"upper(k) = 'RED'", "0 3"},
       {"k IS NULL", "2"},
+      {"'red' IN ('red', k)", "0 1 2 3 4 5"},
+      {"'a' NOT BETWEEN 'b' AND k", "0 1 2 3 4 5"},
       {"d = DATE '2024-01-31'", "0 4"},
       {"d < CAST('1970-01-01' AS DATE)", "1 5"},
       {"ts > TIMESTAMP '2024-01-31 12:00:00'", "0"},

@@ -286,6 +286,11 @@ class Binder {
     return {};
   }
 
+  // BETWEEN and IN are null for a null that is tested, but may know the answer beside one that it is compared with.
+  static Computed::Dictionaries if_tested(const std::vector<Bound>& args) {
+    return is_literal(args[0]) ? Decoded : ByEntry;
+  }
+
   static Result<> check_order(const TypePtr& type) {
     if (is_nested(type->id)) return fail(kPlanError, fmt::format("Values of {} have no order", type->display()));
     return {};
@@ -373,7 +378,8 @@ class Binder {
     TRY(unify(args, "BETWEEN"));
     TRY(check_order(plain_type(args[0]->type())));
     bool nullable = any_nullable(args);
-    return finish(e, boolean(), nullable, std::move(args), ByEntry,
+    auto dictionaries = if_tested(args);
+    return finish(e, boolean(), nullable, std::move(args), dictionaries,
                   [negated = e->negated](std::span<const Datum> values, size_t) -> Result<Datum> {
                     auto answer = TRY(logical_and(TRY(compare(Comparison::GreaterOrEqual, values[0], values[1])),
                                                   TRY(compare(Comparison::LessOrEqual, values[0], values[2]))));
@@ -411,14 +417,16 @@ class Binder {
       return bind(binary(e->negated ? Operator::NotEqual : Operator::Equal, args[0]->source(), args[1]->source()));
     TRY(unify(args, "IN"));
     bool nullable = any_nullable(args);
-    if (!std::ranges::all_of(args.begin() + 1, args.end(), is_literal))
-      return finish(e, boolean(), nullable, std::move(args), ByEntry,
+    if (!std::ranges::all_of(args.begin() + 1, args.end(), is_literal)) {
+      auto dictionaries = if_tested(args);
+      return finish(e, boolean(), nullable, std::move(args), dictionaries,
                     [negated = e->negated](std::span<const Datum> values, size_t) -> Result<Datum> {
                       Datum answer = TRY(compare(Comparison::Equal, values[0], values[1]));
                       for (const Datum& item : values.subspan(2))
                         answer = TRY(logical_or(answer, TRY(compare(Comparison::Equal, values[0], item))));
                       return negated ? logical_not(answer) : answer;
                     });
+    }
     std::vector<ArrayPtr> items;
     for (const auto& arg : std::span(args).subspan(1)) items.push_back(value_of(arg));
     auto column = TRY(concat(items));
