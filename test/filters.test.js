@@ -46,6 +46,15 @@ test('members of structs, whatever their names', async (t) => {
   assert.equal((await search(table, { _filter: 'id = 1' }))[0].Meta.Deep['b.c'], 6);
 });
 
+test('rows by the ids that a search gave', async (t) => {
+  const table = await createTable(await connect(t), 't', [{ id: 1 }, { id: 2 }, { id: 3 }, { id: 4 }]);
+  const [first, second] = await search(table, { _select: ['_rowid', '_rowaddr'], _filter: 'id IN (2, 3)' });
+  await tamber.tableDelete.call(table, `_rowid = ${first._rowid}`);
+  await tamber.tableDelete.call(table, `_rowaddr = ${second._rowaddr}`);
+  assert.deepEqual(await ids(table), [1, 4]);
+  await assert.rejects(search(table, { _select: ['no'] }), /TamberError\(Schema\): Column no does not exist/);
+});
+
 test('no rows, and rows of nothing but null', async (t) => {
   const database = await connect(t);
   const columns = (length) => {

@@ -3,78 +3,68 @@
 #include "tamber-query/planner.h"
 #include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/scanner.h"
 #include "tamber/io/commit/commit.h"
 
 namespace tamber {
 namespace {
 
-constexpr uint32_t kBatchSize = 32768;
-
-// The offsets of a fragment's rows for which the condition is true.
-Result<std::vector<uint32_t>> matching_rows(const FileFragment& fragment, const Schema& columns,
-                                            const BoundExpression& condition) {
-  FragmentReader reader = TRY(fragment.open(columns, {.with_row_address = true}));
-  FragmentRead batches = TRY(reader.read({}, kBatchSize));
-  LookAhead<std::vector<uint32_t>> found(compute_width(), [&]() -> Result<std::optional<Task<std::vector<uint32_t>>>> {
-    auto batch = batches.next();
-    if (!batch) return std::nullopt;
-    return Task<std::vector<uint32_t>>(
-        jobs(), [&condition, batch = std::move(*batch)]() mutable -> Result<std::vector<uint32_t>> {
-          RecordBatch rows = TRY(batch.read());
-          std::vector<uint32_t> offsets;
-          auto addresses = rows.columns.back()->as<uint64_t>();
-          TRY(select(condition, rows)).for_each_set([&](size_t i) { offsets.push_back(offset_of(addresses[i])); });
-          return offsets;
-        });
-  });
-  std::vector<uint32_t> offsets;
-  while (auto some = TRY(found.next())) offsets.insert(offsets.end(), some->begin(), some->end());
-  return offsets;
+// All fragments, without a look at their rows.
+Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
+  auto fragments = dataset.fragments();
+  auto rows = TRY(load_all(fragments.size(), compute_width(), [&](size_t i) -> Result<FragmentRows> {
+    auto deleted = TRY(fragments[i].deletions());
+    return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
+  }));
+  FoundRows::Deleted all;
+  for (size_t i = 0; i < fragments.size(); ++i) {
+    all.emptied.push_back(fragments[i].id());
+    all.rows.insert(static_cast<uint32_t>(fragments[i].id()), std::move(rows[i]));
+  }
+  return all;
 }
 
-// The rows of a fragment that are not deleted.
-Result<FragmentRows> all_rows(const FileFragment& fragment) {
-  auto deleted = TRY(fragment.deletions());
-  return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
+Result<FoundRows::Deleted> delete_found(const Scanner& scanner) {
+  FoundRows found;
+  auto stream = TRY(scanner.stream());
+  while (auto batch = TRY(stream->next())) found.add(batch->column<uint64_t>(0));
+  return found.remove_from(scanner.dataset);
 }
 
 }  // namespace
 
-Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) {
-  Planner planner(dataset.schema()->to_arrow());
-  auto filter = TRY(planner.optimize(TRY(planner.parse_filter(condition, TrailingText::Refuse))));
-  Schema columns = TRY(dataset.schema()->project(referenced_columns(*filter)));
-  auto bound = TRY(Planner(columns.to_arrow()).bind(filter));
-  // A condition that is the same for every row needs no look at any.
-  std::optional<bool> constant;
-  if (filter->kind == Expression::Kind::Literal) constant = TRY(select(*bound, {columns.to_arrow(), 1, {}}))[0];
-
-  struct Outcome {
-    FragmentRows rows = {};             // deleted now
-    std::optional<Fragment> left = {};  // the fragment, if any row is left
-  };
-  auto fragments = dataset.fragments();
-  auto outcomes = TRY(load_all(fragments.size(), compute_width(), [&](size_t i) -> Result<Outcome> {
-    if (constant) return *constant ? Outcome{TRY(all_rows(fragments[i]))} : Outcome{{}, fragments[i].record()};
-    auto offsets = TRY(matching_rows(fragments[i], columns, *bound));
-    if (offsets.empty()) return Outcome{{}, fragments[i].record()};
-    auto left = TRY(fragments[i].delete_rows(offsets));
-    return Outcome{{RoaringBitmap(offsets)}, std::move(left)};
-  }));
-
-  op::Delete deletion{{}, {}, std::string(condition)};
-  CommitOptions options;
-  options.affected_rows.emplace();
-  for (size_t i = 0; i < fragments.size(); ++i) {
-    auto& [rows, left] = outcomes[i];
-    if (rows.is_none()) continue;
-    options.affected_rows->insert(static_cast<uint32_t>(fragments[i].id()), std::move(rows));
-    if (left)
-      deletion.updated_fragments.push_back(*std::move(left));
-    else
-      deletion.deleted_fragment_ids.push_back(fragments[i].id());
+void FoundRows::add(std::span<const uint64_t> addresses) {
+  for (uint64_t address : addresses) {
+    if (fragments_.empty() || fragments_.back().first != fragment_of(address))
+      fragments_.push_back({fragment_of(address), {}});
+    fragments_.back().second.push_back(offset_of(address));
   }
-  return commit(dataset, {dataset.version(), std::move(deletion)}, options);
+}
+
+Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const {
+  auto left = TRY(load_all(fragments_.size(), dataset.store()->io_parallelism(), [&](size_t i) {
+    return dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second);
+  }));
+  Deleted deleted;
+  for (size_t i = 0; i < left.size(); ++i) {
+    const auto& [fragment, offsets] = fragments_[i];
+    deleted.num_rows += offsets.size();
+    deleted.rows.insert(fragment, {RoaringBitmap(offsets)});
+    if (left[i])
+      deleted.left.push_back(*std::move(left[i]));
+    else
+      deleted.emptied.push_back(fragment);
+  }
+  return deleted;
+}
+
+Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) {
+  Scanner scanner{dataset, std::vector<std::string>()};
+  scanner.with_row_address = true;
+  scanner.filter = TRY(Planner(dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
+  auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner));
+  op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
+  return commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)});
 }
 
 }  // namespace tamber

@@ -1,6 +1,7 @@
 // Deleting rows.
 #pragma once
 
+#include "tamber-core/row_ids.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
@@ -8,5 +9,23 @@ namespace tamber {
 // Deletes the rows for which an SQL condition is true and returns the version without them; also when there are none.
 // Nothing but the condition may stand in the text.
 Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition);
+
+// Rows to be deleted, as a scan finds them: fragment by fragment.
+class FoundRows {
+ public:
+  void add(std::span<const uint64_t> addresses);
+
+  // The fragments that had any, for a transaction. Writes their new deletion files.
+  struct Deleted {
+    std::vector<Fragment> left;
+    std::vector<uint64_t> emptied;  // ids of those without any row left
+    RowIdTreeMap rows;
+    uint64_t num_rows = 0;
+  };
+  Result<Deleted> remove_from(const Dataset& dataset) const;
+
+ private:
+  std::vector<std::pair<uint32_t, std::vector<uint32_t>>> fragments_;  // id, and offsets of rows
+};
 
 }  // namespace tamber

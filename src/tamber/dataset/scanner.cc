@@ -39,10 +39,6 @@ std::string top_level(std::string_view path) { return std::string(path.substr(0,
 // No table stores these.
 bool is_virtual(std::string_view name) { return name == kRowId || name == kRowAddress || name == kDistance; }
 
-std::unexpected<Error> no_column(std::string_view name) {
-  return fail(kInvalidInput, fmt::format("Column {} does not exist", name));
-}
-
 // The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
 Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<std::string>& paths) {
   Projection selected{table};
@@ -166,7 +162,7 @@ Result<PlanNodePtr> Scanner::plan() const {
     if (table.field(path))
       stored.push_back(path);
     else if (!is_virtual(path) || (path == kDistance && !nearest))
-      return no_column(path);
+      return fail(kSchemaError, fmt::format("Column {} does not exist", path));
   }
   for (const auto& [name, flag] :
        {std::pair(kDistance, nearest.has_value()), {kRowId, with_row_id}, {kRowAddress, with_row_address}})
@@ -193,7 +189,7 @@ Result<PlanNodePtr> Scanner::plan() const {
   bool pick = plan || (condition.expression && (limit || !ordering.empty())) || (!ordering.empty() && limit);
   for (const Ordering& key : ordering) {
     if (is_virtual(key.column)) continue;
-    if (!table.field(key.column)) return no_column(key.column);
+    if (!table.field(key.column)) return fail(kInvalidInput, fmt::format("Column {} does not exist", key.column));
     early.push_back(key.column);
   }
   std::set<std::string> first;
@@ -258,6 +254,11 @@ Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
   if (!context.memory && !environment("TAMBER_BYPASS_SPILLING"))
     context.memory = std::make_shared<MemoryPool>(environment_number("TAMBER_MEM_POOL_SIZE", 100 << 20, 1));
   return TRY(plan())->execute(context);
+}
+
+Result<bool> Scanner::selects_all() const {
+  Condition condition = TRY(this->condition());
+  return !condition.expression && !condition.never;
 }
 
 Result<uint64_t> Scanner::count() const {

@@ -41,7 +41,7 @@ struct Scanner {
 
   // Dotted paths, each a column of the output under that name; all columns when not given.
   std::optional<std::vector<std::string>> columns = {};
-  // SQL text or an expression over the table's columns, and over _rowid and _rowaddr where they are asked for.
+  // SQL text or an expression over the table's columns, _rowid and _rowaddr.
   std::variant<std::monostate, std::string, ExpressionPtr> filter = {};
   // The nearest rows, the nearest first, with a column _distance behind the others. The filter may use it too, unless
   // it decides beforehand which rows are searched.
@@ -59,6 +59,8 @@ struct Scanner {
   Result<BatchStreamPtr> stream(const TaskContext& context = {}) const;
   // How many rows there are, whatever the limit.
   Result<uint64_t> count() const;
+  // Whether the filter lets every row through, as one does that is always true.
+  Result<bool> selects_all() const;
 
  private:
   struct Condition;

@@ -6,8 +6,7 @@
 #include "platform/engine/project.h"
 #include "tamber-core/projection.h"
 #include "tamber-query/planner.h"
-#include "tamber/dataset/concurrent.h"
-#include "tamber/dataset/fragment.h"
+#include "tamber/dataset/delete.h"
 #include "tamber/dataset/scanner.h"
 #include "tamber/dataset/write/fragments.h"
 #include "tamber/io/commit/commit.h"
@@ -53,23 +52,18 @@ class CapturingStream final : public BatchStream {
   Result<std::optional<RecordBatch>> next() override {
     auto batch = TRY(input_->next());
     if (!batch) return std::nullopt;
-    for (uint64_t address : batch->columns.back()->as<uint64_t>()) {
-      // Rows come fragment by fragment.
-      if (fragments_.empty() || fragments_.back().first != fragment_of(address))
-        fragments_.push_back({fragment_of(address), {}});
-      fragments_.back().second.push_back(offset_of(address));
-    }
+    rows_.add(batch->columns.back()->as<uint64_t>());
     batch->columns.pop_back();
     batch->schema = schema_;
     return batch;
   }
 
-  const std::vector<std::pair<uint32_t, std::vector<uint32_t>>>& fragments() const { return fragments_; }
+  const FoundRows& rows() const { return rows_; }
 
  private:
   BatchStreamPtr input_;
   ArrowSchemaPtr schema_;
-  std::vector<std::pair<uint32_t, std::vector<uint32_t>>> fragments_;
+  FoundRows rows_;
 };
 
 }  // namespace
@@ -97,25 +91,12 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   CapturingStream rows(TRY(project(std::move(plan), std::move(columns))->execute({})));
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
-
-  uint64_t count = 0;
-  CommitOptions options{.affected_rows = RowIdTreeMap(), .storage_version = version};
-  const auto& changed_rows = rows.fragments();
-  for (const auto& [fragment, offsets] : changed_rows) {
-    count += offsets.size();
-    options.affected_rows->insert(fragment, {RoaringBitmap(offsets)});
-  }
-  auto left = TRY(load_all(changed_rows.size(), dataset.store()->io_parallelism(), [&](size_t i) {
-    return dataset.fragment(changed_rows[i].first)->delete_rows(changed_rows[i].second);
-  }));
-  for (size_t i = 0; i < left.size(); ++i) {
-    if (left[i])
-      update.updated_fragments.push_back(*std::move(left[i]));
-    else
-      update.removed_fragment_ids.push_back(changed_rows[i].first);
-  }
+  auto deleted = TRY(rows.rows().remove_from(dataset));
+  update.updated_fragments = std::move(deleted.left);
+  update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};
-  return UpdatedRows{TRY(commit(dataset, std::move(transaction), options)), count};
+  CommitOptions options{.affected_rows = std::move(deleted.rows), .storage_version = version};
+  return UpdatedRows{TRY(commit(dataset, std::move(transaction), options)), deleted.num_rows};
 }
 
 }  // namespace tamber
