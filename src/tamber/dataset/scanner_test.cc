@@ -147,7 +147,8 @@ TEST(TakeRows, GivesThemInTheOrderOfTheirAddresses) {
   EXPECT_EQ(ids({row_address(2, 5), row_address(1, 10), row_address(0, 3), row_address(2, 5), row_address(1, 11)}),
             R"([{"id":20005},{"id":3},{"id":20005},{"id":10011}])");
   EXPECT_EQ(ids({}), "[]");
-  EXPECT_NE(ids({row_address(9, 0)}).find("the table has no fragment 9"), std::string::npos);
+  EXPECT_NE(ids({row_address(9, 0)}).find("_rowaddr 38654705664 belongs to non-existent fragment: 9"),
+            std::string::npos);
 }
 
 TEST(Scanner, Counts) {

@@ -8,6 +8,7 @@
 #include "platform/runtime/once.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
+#include "tamber-core/row_ids.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/io/exec/scan.h"
 
@@ -100,7 +101,9 @@ class RowFetcher {
     }
     auto reader = TRY(once->get([&]() -> Result<FragmentReader> {
       auto found = dataset_.fragment(fragment);
-      if (!found) return fail(kInvalidInput, fmt::format("the table has no fragment {}", fragment));
+      if (!found)
+        return fail(kInvalidInput, fmt::format("_rowaddr {} belongs to non-existent fragment: {}",
+                                               row_address(fragment, offsets[0]), fragment));
       return found->open(columns_, {.with_row_address = true, .keep_deleted = true, .scheduler = scheduler_});
     }));
     return reader->read_all(RowSelection::offsets(std::move(offsets)));
