@@ -3,7 +3,7 @@
 namespace tamber::platform {
 
 Result<> WorkQueue::submit(std::move_only_function<void()> work) {
-  decltype(State::waiting) dropped;  // without the lock
+  decltype(State::waiting) dropped;  // destroyed once the lock is free
   std::unique_lock lock(state_->mutex);
   state_->waiting.push_back(std::move(work));
   if (state_->running == state_->width) return {};
