@@ -5,9 +5,10 @@
 # It builds the folder's sources, generates code from its .proto and .fbs files, and makes `tamber-io_test` from its
 # *_test.cc and `tamber-io_bench` from its *_bench.cc. A library sees its own headers and those of what it links,
 # nothing else: each has an include root of its own in the build folder, which holds a link to the library's folder.
+# TEST_LINKS names what only tests and benchmarks need, which may stand above the library.
 
 function(tamber_library name)
-  cmake_parse_arguments(ARG "" "" "LINKS;PACKAGES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "LINKS;PACKAGES;TEST_LINKS" ${ARGN})
   file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   set(root ${PROJECT_BINARY_DIR}/include/${name})
   get_filename_component(parent ${root}/${path} DIRECTORY)
@@ -72,13 +73,13 @@ function(tamber_library name)
 
   if(tests AND TAMBER_TESTS)
     add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} ${ARG_TEST_LINKS} GTest::gtest_main)
     target_precompile_headers(${name}_test PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
     set_property(GLOBAL APPEND PROPERTY tamber_tests ${name}_test)
   endif()
   if(benches AND TAMBER_BENCHES)
     add_executable(${name}_bench ${benches})
-    target_link_libraries(${name}_bench PRIVATE ${name} benchmark::benchmark_main)
+    target_link_libraries(${name}_bench PRIVATE ${name} ${ARG_TEST_LINKS} benchmark::benchmark_main)
     set_property(GLOBAL APPEND PROPERTY tamber_benches ${name}_bench)
   endif()
 endfunction()

@@ -6,9 +6,9 @@
 #include "platform/arrow/compute.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/versions.h"
-#include "tamber/dataset/delete.h"
-#include "tamber/dataset/write/update.h"
-#include "tamber/io/commit/backoff.h"
+#include "tamber/commit/backoff.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/update.h"
 #include "tamberdb/column_definitions.h"
 #include "tamberdb/error.h"
 

@@ -4,9 +4,9 @@
 #include <chrono>
 
 #include "platform/runtime/work_queue.h"
-#include "tamber/dataset/scanner.h"
-#include "tamber/dataset/write/columns.h"
-#include "tamber/dataset/write/insert.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/insert.h"
 
 namespace tamber::db {
 

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "tamber-table/transaction.h"
 #include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
-#include "tamber/io/commit/transaction.h"
 
 namespace tamber {
 

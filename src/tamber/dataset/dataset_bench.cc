@@ -5,9 +5,9 @@
 
 #include <filesystem>
 
-#include "tamber/dataset/data_file.h"
+#include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
-#include "tamber/io/commit/commit.h"
+#include "tamber/write/data_file.h"
 
 namespace tamber {
 namespace {

@@ -7,11 +7,11 @@
 
 #include "platform/arrow/text.h"
 #include "tamber-table/deletion_file.h"
-#include "tamber/dataset/delete.h"
-#include "tamber/dataset/scanner.h"
-#include "tamber/dataset/updater.h"
-#include "tamber/dataset/write/columns.h"
-#include "tamber/io/commit/commit.h"
+#include "tamber/commit/commit.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/updater.h"
 
 namespace tamber {
 namespace {

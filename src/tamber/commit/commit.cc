@@ -1,0 +1,235 @@
+#include "tamber/commit/commit.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "platform/base/log.h"
+#include "tamber/commit/auto_cleanup.h"
+#include "tamber/commit/backoff.h"
+#include "tamber/commit/conflict.h"
+#include "tamber/commit/migrate.h"
+#include "tamber/commit/next_version.h"
+#include "tamber/dataset/concurrent.h"
+#include "tamber/dataset/fragment.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kTarget = "tamber::io::commit";
+
+struct Published {
+  ManifestLocation location;
+  std::shared_ptr<const Transaction> transaction;
+};
+
+// What others made of the table after a version, oldest first.
+Result<std::vector<Published>> published_after(const Dataset& known) {
+  auto locations = TRY(list_versions(*known.store(), known.base(), known.version()));
+  // Somebody may have dropped the table, and perhaps made another one in its place.
+  if (locations.empty() || (locations[0].version == known.version() && locations[0].etag != known.location().etag))
+    return fail(kDatasetNotFound, known.base().text(),
+                fmt::format("version {} is no longer there: the table was dropped", known.version()));
+
+  // Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
+  // version the question does not arise.
+  auto unknown = [](uint64_t version, const Error& why) {
+    return fail(
+        kRetryableCommitConflict, std::to_string(version),
+        fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
+  };
+  std::vector<ManifestLocation> newer;
+  for (auto& location : locations) {
+    // A listing may miss a file that comes while it runs, and still have a later one.
+    while (known.version() + 1 + newer.size() < location.version) {
+      uint64_t missed = known.version() + 1 + newer.size();
+      auto found = find_version(*known.store(), known.base(), missed);
+      if (!found && is_not_found(found.error())) return unknown(missed, found.error());
+      newer.push_back(TRY(std::move(found)));
+    }
+    if (location.version > known.version()) newer.push_back(location);
+  }
+  return load_all(
+      newer.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1), [&](size_t i) -> Result<Published> {
+        auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
+        if (!transaction &&
+            (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
+          return unknown(newer[i].version, transaction.error());
+        auto made_it = TRY(std::move(transaction));
+        return Published{newer[i], std::move(made_it)};
+      });
+}
+
+// Puts the own deletions together with those that others made in the same fragments, in new deletion files.
+Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const Dataset& newest,
+                        Transaction& transaction) {
+  std::vector<uint64_t> twice;  // rows that others changed too
+  std::vector<std::pair<FileFragment, std::vector<uint32_t>>> own;
+  for (uint64_t id : rebase.deletions_to_join) {
+    auto fragment = newest.fragment(id);
+    const FragmentRows* rows = affected_rows.find(static_cast<uint32_t>(id));
+    if (!fragment || !rows)
+      return fail(kInternalError, fmt::format("the rows that a write deleted in fragment {} are not known", id));
+    RoaringBitmap mine = rows->rows;
+    if (rows->inverted) {
+      mine = {};
+      mine.insert_range(0, TRY(fragment->physical_rows()));
+      mine -= rows->rows;
+    }
+    if (auto theirs = TRY(fragment->deletions())) {
+      RoaringBitmap both = mine;
+      both &= theirs->rows();
+      both.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+        if (twice.size() < 5) twice.push_back(row_address(static_cast<uint32_t>(id), offset));
+      });
+    }
+    own.emplace_back(std::move(*fragment), mine.to_vector());
+  }
+  if (!twice.empty())
+    return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                fmt::format("This {} transaction was preempted by concurrent transaction {} (both modified rows at "
+                            "addresses {}). Please retry",
+                            transaction.uuid, newest.version(), twice));
+
+  auto* deletion = std::get_if<op::Delete>(&transaction.operation);
+  auto* update = std::get_if<op::Update>(&transaction.operation);
+  auto& updated = deletion ? deletion->updated_fragments : update->updated_fragments;
+  auto& removed = deletion ? deletion->deleted_fragment_ids : update->removed_fragment_ids;
+  for (auto& [fragment, offsets] : own) {
+    auto joined = TRY(fragment.delete_rows(offsets));
+    std::erase_if(updated, [&](const Fragment& record) { return record.id == fragment.id(); });
+    if (joined)
+      updated.push_back(std::move(*joined));
+    else
+      removed.push_back(fragment.id());
+  }
+  return {};
+}
+
+Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
+  Dataset old = TRY(newest.checkout(version));
+  TRY(old.manifest()->check_writable());
+  IndexList indices = TRY(old.indices());
+  NextVersion next{*old.manifest(), *indices};
+  next.manifest.version = newest.version() + 1;
+  // Ids that were used once are never given to other rows.
+  next.manifest.max_fragment_id = std::max(old.manifest()->max_fragment_id, newest.manifest()->max_fragment_id);
+  next.manifest.next_row_id = std::max(old.manifest()->next_row_id, newest.manifest()->next_row_id);
+  TRY(next.manifest.update_flags(next.manifest.has_stable_row_ids()));
+  return next;
+}
+
+uint64_t now() {
+  return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
+      .count();
+}
+
+// Nothing when somebody else published this version first.
+Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
+                                       const Transaction& transaction, const std::string& transaction_file,
+                                       NamingScheme scheme) {
+  next.manifest.transaction_file = transaction_file;
+  next.manifest.timestamp = now();
+  auto location = TRY(publish_version(*place->store, place->base, next.manifest, next.indices, scheme));
+  if (!location) return std::nullopt;
+  if (std::string key = location->cache_key(); !key.empty())
+    place->cache.put<Transaction>(key, std::make_shared<const Transaction>(transaction));
+  Dataset dataset(place, std::make_shared<const Manifest>(std::move(next.manifest)), *std::move(location));
+  dataset.remember(std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)));
+  return dataset;
+}
+
+void clean_up(const Dataset& published) {
+  auto& session = *published.session();
+  if (!session.clean_up) return;
+  auto due = cleanup_due(*published.manifest());
+  Result<> done = due ? Result<>() : std::unexpected(due.error());
+  if (due && *due) done = session.clean_up(published, **due);
+  if (!done) log(LogLevel::Error, kTarget, "Error encountered during auto_cleanup_hook: {}", done.error().display());
+}
+
+Result<> check_format(const Manifest& manifest, const Transaction& transaction, const CommitOptions& options) {
+  if (!options.storage_version || std::holds_alternative<op::Overwrite>(transaction.operation)) return {};
+  // A table may name its format in other words: "stable", "0.3".
+  FileVersion wanted = resolve(*options.storage_version);
+  if (resolve(TRY(manifest.data_format.file_version())) == wanted) return {};
+  return fail(kInvalidInput, fmt::format("Storage format mismatch. Existing dataset uses {}, but new data uses {}",
+                                         manifest.data_format.version, to_text(wanted)));
+}
+
+}  // namespace
+
+Result<Dataset> commit(const Dataset& dataset, Transaction original, const CommitOptions& options) {
+  Backoff backoff;
+  TRY(check_format(*dataset.manifest(), original, options));
+  if (original.blobs) return fail(kNotSupported, "blob columns");
+
+  // The version that the writer saw. Without one the handle's has to do.
+  Dataset newest = dataset;
+  if (original.read_version && original.read_version != dataset.version())
+    newest = TRY(dataset.checkout(original.read_version));
+  Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
+
+  std::string transaction_file;
+  for (uint32_t attempt = 0;; ++attempt) {
+    auto published = TRY(published_after(newest));
+    for (auto& one : published)
+      // It was published, only the answer got lost.
+      if (one.transaction->uuid == rebase.transaction.uuid) return Dataset::load(newest.place(), one.location);
+    for (auto one = published.rbegin(); one != published.rend(); ++one)
+      TRY(check_conflict(rebase, *one->transaction, one->location.version));
+    if (!published.empty()) newest = TRY(Dataset::load(newest.place(), published.back().location));
+    if (attempt >= std::max(options.attempts, 1u))
+      return fail(kCommitConflict, std::to_string(newest.version()),
+                  fmt::format("Failed to commit the transaction after {} retries.", options.attempts));
+    TRY(newest.manifest()->check_writable());
+    if (is_detached(newest.version() + 1))
+      return fail(kInternalError,
+                  "more than 2^65 versions have been created and so regular version numbers are appearing as "
+                  "'detached' versions.");
+
+    Transaction transaction = rebase.transaction;
+    bool joins = !rebase.deletions_to_join.empty();
+    if (joins) {
+      TRY(join_deletions(rebase, *options.affected_rows, newest, transaction));
+      transaction.read_version = newest.version();
+    }
+    if (joins || transaction_file.empty())
+      transaction_file = TRY(write_transaction(*newest.store(), newest.base(), transaction));
+
+    auto* restore = std::get_if<op::Restore>(&transaction.operation);
+    NextVersion next = TRY(restore ? restored_version(newest, restore->version)
+                                   : next_version(transaction, newest.manifest().get(), *TRY(newest.indices()),
+                                                  {.storage_version = options.storage_version}));
+    TRY(complete_fragments(newest, next.manifest));
+    repair_field_ids(next.manifest);
+    TRY(check_storage_version(next.manifest));
+    auto made = TRY(publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme));
+    if (made) {
+      clean_up(*made);
+      return *std::move(made);
+    }
+    backoff.wait();
+  }
+}
+
+Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {
+  auto place = TRY(Dataset::Place::find(std::move(uri), options.open));
+  // Also when its first version has long been cleaned up.
+  auto existing = find_latest_version(*place->store, place->base);
+  if (existing) return fail(kDatasetAlreadyExists, place->base.text());
+  if (!is_not_found(existing.error())) return std::unexpected(std::move(existing).error());
+  if (!std::holds_alternative<op::Overwrite>(transaction.operation))
+    return fail(kDatasetNotFound, place->base.text(),
+                "The dataset must already exist unless the operation is Overwrite");
+  if (transaction.blobs) return fail(kNotSupported, "blob columns");
+  std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
+  NextVersion first =
+      TRY(next_version(transaction, nullptr, {},
+                       {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));
+  auto made = TRY(publish(place, std::move(first), transaction, transaction_file,
+                          options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1));
+  if (!made) return fail(kDatasetAlreadyExists, place->base.text());
+  return *std::move(made);
+}
+
+}  // namespace tamber

@@ -1,0 +1,39 @@
+// How writes become versions.
+#pragma once
+
+#include "tamber-core/row_ids.h"
+#include "tamber-table/transaction.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+struct CommitOptions {
+  // How often to try when others publish first.
+  uint32_t attempts = 20;
+  // The addresses of the rows that a Delete or Update takes away. With them, writers that delete other rows of the same
+  // fragments do not disturb each other.
+  std::optional<RowIdTreeMap> affected_rows = {};
+  // What the new data files are. Another format than the table's is refused, unless the table is overwritten.
+  std::optional<FileVersion> storage_version = {};
+};
+
+// Makes the next version of a table and returns it. Many writers, here and in other processes, may do so at once: each
+// change is checked against those that were published after the version it read.
+//
+// kRetryableCommitConflict: another change came first; run the whole write again on the latest version.
+// kCommitConflict: the changes do not go together, or no attempt succeeded.
+// After any other error the change may have been published or not, if the store can't say.
+Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
+
+struct CreateOptions {
+  OpenOptions open = {};
+  CommitOptions commit = {};
+  bool v2_manifest_paths = false;  // names that list newest first
+  bool stable_row_ids = false;
+};
+
+// Makes a table: the transaction, an Overwrite, becomes its first version. kDatasetAlreadyExists when one is there; of
+// several that make it at once, one succeeds.
+Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options = {});
+
+}  // namespace tamber

@@ -1,0 +1,303 @@
+#include "tamber/commit/commit.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "tamber/commit/testing.h"
+
+namespace tamber {
+namespace {
+
+// A folder of its own that goes with the test.
+class Commit : public testing::TestWithParam<bool> {
+ protected:
+  Commit() { std::filesystem::create_directories(folder_); }
+  ~Commit() override { std::filesystem::remove_all(folder_); }
+
+  const std::string folder_ = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
+  const std::string uri_ = folder_ + "/table";
+};
+
+TEST_P(Commit, VersionsFollowEachOtherAndNeverChange) {
+  auto first = create(uri_, {new_rows("a")}, {.v2_manifest_paths = GetParam()});
+  ASSERT_TRUE(first) << first.error().display();
+  EXPECT_EQ(first->location().scheme, GetParam() ? NamingScheme::V2 : NamingScheme::V1);
+  auto table = *first;
+  for (int i = 2; i <= 12; ++i) {
+    table = append(table, fmt::format("b{}", i)).value();
+    EXPECT_EQ(table.version(), i);
+  }
+  EXPECT_EQ(table.location().scheme, first->location().scheme);
+
+  // Nothing is remembered by a new session.
+  auto opened = Dataset::open(uri_).value();
+  EXPECT_EQ(opened.version(), 12u);
+  EXPECT_EQ(opened.location().etag, table.location().etag);
+  EXPECT_EQ(contents(opened), contents(table));
+  EXPECT_EQ(opened.count_rows().value(), 120u);
+  EXPECT_EQ(contents(opened.checkout(1).value()), "a");
+  EXPECT_EQ(contents(Dataset::open(uri_, {.version = 2}).value()), "a b2");
+  EXPECT_EQ(contents(first->latest().value()), contents(table));
+  EXPECT_EQ(first->latest_version().value(), 12u);
+  EXPECT_TRUE(is_not_found(opened.checkout(13).error()));
+  EXPECT_EQ(name_of(opened.transaction().value()->operation), "Append");
+
+  auto versions = opened.versions().value();
+  ASSERT_EQ(versions.size(), 12u);
+  for (size_t i = 0; i < versions.size(); ++i) {
+    EXPECT_EQ(versions[i].version, i + 1);
+    EXPECT_GE(versions[i].timestamp, versions[i ? i - 1 : 0].timestamp);
+  }
+
+  auto restored = commit(opened, {12, op::Restore{1}}).value();
+  EXPECT_EQ(restored.version(), 13u);
+  EXPECT_EQ(contents(restored), "a");
+  // Fragment ids that were in use are not given to other rows.
+  EXPECT_EQ(append(restored, "c").value().fragments().back().id(), 12u);
+}
+INSTANTIATE_TEST_SUITE_P(NamingSchemes, Commit, testing::Bool());
+
+TEST_F(Commit, WhatElseLiesInTheFolderIsPassedOver) {
+  auto table = append(create(uri_).value(), "a").value();
+  std::string versions = uri_ + "/_versions/";
+  for (std::string name :
+       {"x.tmp", "3.manifest-aa", "d9223372036854775808.manifest", ".tmp1-3.manifest", "nine.manifest"})
+    ASSERT_TRUE(ObjectStore::local()->put(path_of_file(versions + name).value(), Buffer::copy_of("?")));
+  EXPECT_EQ(Dataset::open(uri_).value().version(), 2u);
+  EXPECT_EQ(table.versions().value().size(), 2u);
+  EXPECT_EQ(append(table, "b").value().version(), 3u);
+}
+
+TEST_F(Commit, DamagedManifestsAreErrors) {
+  auto table = append(create(uri_).value(), "a").value();
+  Buffer good = table.store()->read(table.location().path).value();
+  for (size_t length : {size_t(0), size_t(10), good.size() / 2, good.size() - 1}) {
+    ASSERT_TRUE(table.store()->put(table.location().path, good.slice(0, length)));
+    EXPECT_FALSE(Dataset::open(uri_)) << length;
+  }
+  for (size_t at = 0; at < good.size(); ++at) {
+    MutableBuffer damaged;
+    damaged.append(good.text());
+    damaged.data()[at] ^= 0x55;
+    ASSERT_TRUE(table.store()->put(table.location().path, std::move(damaged).freeze()));
+    (void)Dataset::open(uri_);  // an error or another reading, never worse
+  }
+}
+
+TEST_F(Commit, WritersOfOneVersion) {
+  auto table = create(uri_, {new_rows("a"), new_rows("b")}).value();
+
+  // Nobody is disturbed by rows that come in elsewhere.
+  ASSERT_TRUE(append(table, "c"));
+  ASSERT_TRUE(append(table, "d"));
+
+  // Deletions in one fragment are joined.
+  ASSERT_TRUE(change(table, "a", {1}));
+  auto joined = change(table, "a", {2, 3});
+  ASSERT_TRUE(joined) << joined.error().display();
+  EXPECT_EQ(contents(*joined), "a-[1, 2, 3] b c d");
+  EXPECT_EQ(joined->count_rows().value(), 37u);
+
+  // But nobody changes a row twice.
+  auto twice = change(table, "a", {3, 4}, "e");
+  ASSERT_FALSE(twice);
+  EXPECT_TRUE(twice.error().is(kRetryableCommitConflict));
+  EXPECT_TRUE(twice.error().message().ends_with("(both modified rows at addresses [3]). Please retry"))
+      << twice.error().message();
+  EXPECT_TRUE(change(table, "a", {5}, {}, false).error().is(kRetryableCommitConflict));
+
+  // Together they may delete a fragment's last row.
+  auto empty = change(table, "a", {0, 4, 5, 6, 7, 8, 9}, "e").value();
+  EXPECT_EQ(contents(empty), "b c d e");
+
+  // Each of two who replace all rows of a fragment must see the other's.
+  std::vector<uint32_t> all = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+  ASSERT_TRUE(change(table, "b", all, "f"));
+  EXPECT_TRUE(change(table, "b", all, "g").error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(table.latest().value()), "c d e f");
+
+  EXPECT_TRUE(commit(table, {1, op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_1})
+                  .error()
+                  .is(kInvalidInput));
+  // The table's own format, which it calls by another name.
+  Manifest manifest = *table.latest().value().manifest();
+  ++manifest.version;
+  manifest.data_format.version = "stable";
+  ASSERT_TRUE(publish_version(*table.store(), table.base(), manifest, {}, table.location().scheme).value());
+  Dataset stable = table.latest().value();
+  EXPECT_TRUE(commit(stable, {stable.version(), op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_0}));
+}
+
+TEST_F(Commit, OnlyOneCreatesATable) {
+  EXPECT_TRUE(Dataset::open(uri_).error().is(kDatasetNotFound));
+  EXPECT_TRUE(commit(uri_, {0, op::Append{{new_rows("a")}}}).error().is(kDatasetNotFound));
+  std::atomic<int> made = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+      threads.emplace_back([&] {
+        auto table = create(uri_, {new_rows("a")});
+        if (table)
+          ++made;
+        else
+          EXPECT_TRUE(table.error().is(kDatasetAlreadyExists)) << table.error().display();
+      });
+  }
+  EXPECT_EQ(made, 1);
+  // Not even when the first version is gone.
+  auto table = Dataset::open(uri_).value();
+  ASSERT_TRUE(append(table, "b"));
+  ASSERT_TRUE(table.store()->remove(table.location().path));
+  EXPECT_TRUE(create(uri_).error().is(kDatasetAlreadyExists));
+  EXPECT_EQ(contents(Dataset::open(uri_).value()), "a b");
+}
+
+TEST_F(Commit, APublicationWhoseAnswerWasLostCountsOnce) {
+  auto table = create(uri_).value();
+  Transaction transaction{1, op::Append{{new_rows("a")}}};
+  auto once = commit(table, transaction).value();
+  ASSERT_TRUE(append(table, "b"));
+  auto again = commit(table, transaction).value();
+  EXPECT_EQ(again.version(), once.version());
+  EXPECT_EQ(contents(again.latest().value()), "a b");
+}
+
+TEST_F(Commit, ATableThatWasDroppedMeanwhile) {
+  auto table = append(create(uri_).value(), "a").value();
+  std::filesystem::remove_all(uri_);
+  EXPECT_TRUE(append(table, "b").error().is(kDatasetNotFound));
+  auto other = append(create(uri_).value(), "c").value();
+  EXPECT_TRUE(append(table, "b").error().is(kDatasetNotFound));
+  EXPECT_EQ(contents(other.latest().value()), "c");
+}
+
+TEST_F(Commit, VersionsThatCannotBeChecked) {
+  auto table = create(uri_).value();
+  auto second = append(table, "a").value();
+  auto third = append(second, "b").value();
+  ASSERT_TRUE(table.store()->remove(second.location().path));
+  EXPECT_TRUE(append(table, "c").error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(append(third, "c").value()), "a b c");
+
+  // A damaged transaction stands in the way of those alone who have to know it.
+  StorePath file = third.base().child("_transactions").child(*third.manifest()->transaction_file);
+  ASSERT_TRUE(third.store()->put(file, Buffer::copy_of("?")));
+  auto late = Dataset::open(uri_, {.version = 3}).value();
+  ASSERT_TRUE(third.store()->put(file.parent().child(*append(late, "d").value().manifest()->transaction_file),
+                                 Buffer::copy_of("?")));
+  auto blocked = commit(Dataset::open(uri_, {.version = 4}).value(), {4, op::Append{{new_rows("e")}}});
+  EXPECT_TRUE(blocked.error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(append(late.latest().value(), "e").value()), "a b c d e");
+}
+
+// Objects in memory, and one call that fails: before it did anything, or after, when only the answer is lost.
+class FailingStore final : public StoreClient {
+ public:
+  int failing = 0;  // which call from now on; 0: none
+  bool afterwards = false;
+
+  Result<ObjectInfo> head(const StorePath& path) override {
+    return call([&] { return memory_->head(path); });
+  }
+  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
+    return call([&] { return memory_->get(path, range); });
+  }
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    return call([&] { return memory_->put(path, bytes, if_exists); });
+  }
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return call([&] { return memory_->copy(from, to, if_exists); });
+  }
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return call([&] { return memory_->rename(from, to, if_exists); });
+  }
+  Result<> remove(const StorePath& path) override {
+    return call([&] { return memory_->remove(path); });
+  }
+  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
+  Result<> list(const StorePath& directory, const Visit& visit) override {
+    return call([&] { return memory_->list(directory, visit); });
+  }
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    return call([&] { return memory_->list_directory(directory); });
+  }
+
+ private:
+  template <class Call>
+  auto call(Call call) -> decltype(call()) {
+    bool fails = failing && --failing == 0;
+    if (!fails) return call();
+    if (afterwards) (void)call();
+    return fail(kPermissionDenied, "x", "not now");
+  }
+  std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+TEST_F(Commit, WhicheverCallOfTheStoreFails) {
+  int failures = 0;
+  for (bool afterwards : {false, true})
+    for (size_t step = 1; step < std::size(kSteps); ++step)
+      for (int n = 1;; ++n) {
+        SCOPED_TRACE(fmt::format("call {} of step {}{}", n, step, afterwards ? ", afterwards" : ""));
+        auto client = std::make_shared<FailingStore>();
+        auto session = std::make_shared<Session>(std::make_shared<ObjectStoreRegistry>(), 0, 0);
+        ObjectStore::Settings settings{.scheme = "test", .io_parallelism = 4, .lists_in_order = n % 2 == 0};
+        auto place = std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
+                                                            std::make_shared<const ObjectStore>(client, settings),
+                                                            session, session->metadata);
+        Manifest empty = version_of({});
+        auto location = publish_version(*place->store, place->base, empty, {}, NamingScheme::V2).value();
+        Dataset table = Dataset::load(place, *location).value();
+        for (size_t before = 1; before < step; ++before) table = make_step(table, before).value();
+
+        client->failing = n;
+        client->afterwards = afterwards;
+        auto made = make_step(table, step);
+        bool called = client->failing == 0;
+        client->failing = 0;
+        std::string seen = contents(table.latest().value());
+        if (made)
+          EXPECT_EQ(seen, kSteps[step]);
+        else if (!afterwards)
+          EXPECT_EQ(seen, kSteps[step - 1]);
+        else
+          EXPECT_TRUE(seen == kSteps[step] || seen == kSteps[step - 1]) << seen;
+        EXPECT_TRUE(append(table.latest().value(), "z"));
+        if (!called) break;
+        failures += !made;  // reads are tried again
+      }
+  EXPECT_GT(failures, 20);
+}
+
+TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
+  auto table = create(uri_).value();
+  for (bool reader : {false, true}) {
+    Manifest manifest = *table.latest().value().manifest();
+    ++manifest.version;
+    (reader ? manifest.flags.reader : manifest.flags.writer) = 16;
+    ASSERT_TRUE(publish_version(*table.store(), table.base(), manifest, {}, NamingScheme::V1).value());
+    EXPECT_EQ(table.latest().has_value(), !reader);
+    EXPECT_FALSE(append(table, "a"));
+  }
+}
+
+TEST_F(Commit, CleansUpWhenTheTableAsksForIt) {
+  std::vector<uint64_t> cleaned;
+  CreateOptions options;
+  options.open.session = std::make_shared<Session>();
+  options.open.session->clean_up = [&](const Dataset& table, std::chrono::nanoseconds older_than) -> Result<> {
+    EXPECT_EQ(older_than, std::chrono::hours(2));
+    cleaned.push_back(table.version());
+    return fail(kIo, "which changes nothing");
+  };
+  Metadata config = {{"tamber.auto_cleanup.interval", "3"}, {"tamber.auto_cleanup.older_than", "2h"}};
+  auto table = commit(uri_, {0, op::Overwrite{{}, schema_of({0}), config}}, options).value();
+  for (int i = 0; i < 6; ++i) table = append(table, "a").value();
+  EXPECT_EQ(cleaned, (std::vector<uint64_t>{3, 6}));
+}
+
+}  // namespace
+}  // namespace tamber

@@ -1,0 +1,232 @@
+#include "tamber/commit/conflict.h"
+
+#include <fmt/format.h>
+
+#include "tamber/commit/next_version.h"
+
+namespace tamber {
+namespace {
+
+enum class Verdict { Fine, Retry, Conflict };
+
+// What two kinds mean for each other: the own kind by row, the published one by column, both in the order of Operation.
+// "." both can stand, "R" the write may be run again, "N" it can't, and letters for what test() looks at.
+constexpr std::string_view kRules[] = {
+    "..N...LN....",  // Append
+    ".DN.FFRN.D..",  // Delete
+    "..K........K",  // Overwrite
+    "..NPQRCN.IC.",  // CreateIndex
+    ".FNSWRRN.F..",  // Rewrite
+    "..NNNN.N....",  // DataReplacement
+    "RRN.RRRN.RNM",  // Merge
+    "............",  // Restore
+    "..N....N....",  // ReserveFragments
+    ".DN.FFRN.D..",  // Update
+    "..N...RN..RM",  // Project
+    "..U........V",  // UpdateConfig
+};
+static_assert(std::size(kRules) == std::variant_size_v<Operation>);
+
+bool overlaps(const Rebase& own, const Operation& other) {
+  for (uint64_t id : touched_fragments(other))
+    if (own.base.contains(id)) return true;
+  return false;
+}
+
+const Metadata& upserts(const Operation& operation) {
+  static const Metadata& none = *new Metadata;
+  if (auto* overwrite = std::get_if<op::Overwrite>(&operation))
+    return overwrite->config_upserts ? *overwrite->config_upserts : none;
+  if (auto* update = std::get_if<op::UpdateConfig>(&operation)) return update->upserts ? *update->upserts : none;
+  return none;
+}
+
+bool sets(const Operation& writer, const Operation& other) {
+  for (auto& [key, value] : upserts(writer)) {
+    if (upserts(other).contains(key)) return true;
+    auto* update = std::get_if<op::UpdateConfig>(&other);
+    if (update && update->deletes && std::ranges::count(*update->deletes, key)) return true;
+  }
+  return false;
+}
+
+// Two deletions of one key agree.
+bool same_config(const Operation& left, const Operation& right) { return sets(left, right) || sets(right, left); }
+
+bool is_reuse_index(const IndexMetadata& index) { return index.name == kFragmentReuseIndex; }
+
+// Whether a compaction moved rows that a new index points at.
+bool moved_under_index(const std::vector<op::Rewrite::Group>& groups, const std::vector<IndexMetadata>& indices) {
+  for (auto& index : indices) {
+    if (!index.fragment_bitmap) return true;
+    for (auto& group : groups)
+      for (auto& fragment : group.old_fragments)
+        if (index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id))) return true;
+  }
+  return false;
+}
+
+Verdict join_deletions(Rebase& own, const Operation& other) {
+  if (!overlaps(own, other)) return Verdict::Fine;
+  if (!own.rows_known) return Verdict::Retry;
+  auto* deletion = std::get_if<op::Delete>(&other);
+  auto* update = std::get_if<op::Update>(&other);
+  for (uint64_t id : deletion ? deletion->deleted_fragment_ids : update->removed_fragment_ids)
+    if (own.base.contains(id)) return Verdict::Retry;
+  for (auto& fragment : deletion ? deletion->updated_fragments : update->updated_fragments) {
+    auto base = own.base.find(fragment.id);
+    if (base == own.base.end()) continue;
+    if (fragment.files != base->second.files) return Verdict::Retry;
+    if (fragment.deletion_file != base->second.deletion_file) own.deletions_to_join.insert(fragment.id);
+  }
+  return Verdict::Fine;
+}
+
+// Whether rows written for one schema are right under another one, which has other columns.
+bool fits(const op::Append& append, const Schema& written_for, const Schema& schema) {
+  for (auto& fragment : append.fragments) {
+    std::unordered_set<int32_t> stored;
+    for (auto& file : fragment.files) stored.insert(file.fields.begin(), file.fields.end());
+    // A column that changed its type has a new id: the values would be lost with the old one. And the id of a column
+    // that was dropped may have gone to a new one, which would get values that were never meant for it.
+    for (int32_t id : stored) {
+      if (id < 0) continue;
+      const Field *then = written_for.field(id), *now = schema.field(id);
+      if (!then || !now || then->name != now->name || then->logical_type() != now->logical_type()) return false;
+    }
+    for (auto& field : schema.fields)
+      if (!stored.contains(field.id) && !field.may_be_missing()) return false;
+  }
+  return true;
+}
+
+Verdict test(char rule, Rebase& own, const Operation& other) {
+  auto retry_if = [](bool condition) { return condition ? Verdict::Retry : Verdict::Fine; };
+  auto never_if = [](bool condition) { return condition ? Verdict::Conflict : Verdict::Fine; };
+  Operation& operation = own.transaction.operation;
+  switch (rule) {
+    case '.': return Verdict::Fine;
+    case 'R': return Verdict::Retry;
+    case 'N': return Verdict::Conflict;
+
+    // Both change rows of the same fragments.
+    case 'D': return join_deletions(own, other);
+    case 'F': return retry_if(overlaps(own, other));
+
+    case 'L': return retry_if(!fits(std::get<op::Append>(operation), *own.schema, *std::get<op::Merge>(other).schema));
+
+    // The indexed column is gone.
+    case 'C': {
+      auto* merge = std::get_if<op::Merge>(&other);
+      const Schema& schema = merge ? *merge->schema : *std::get<op::Project>(other).schema;
+      for (auto& index : std::get<op::CreateIndex>(operation).new_indices)
+        for (int32_t id : index.fields)
+          if (!schema.field(id)) return Verdict::Retry;
+      return Verdict::Fine;
+    }
+
+    // Indexed values were rewritten in place: the new index does not know them, so it must not speak for them.
+    case 'I': {
+      auto& update = std::get<op::Update>(other);
+      auto& indices = std::get<op::CreateIndex>(operation).new_indices;
+      for (auto& index : indices)
+        if (!index.fragment_bitmap && covers_any(index, update.fields_modified)) return Verdict::Retry;
+      prune_modified_indices(indices, update.fields_modified, update.updated_fragments);
+      return Verdict::Fine;
+    }
+
+    // The index that remembers what compactions moved has one writer at a time.
+    case 'P': {
+      auto& ours = std::get<op::CreateIndex>(operation).new_indices;
+      auto& theirs = std::get<op::CreateIndex>(other).new_indices;
+      return retry_if(std::ranges::any_of(ours, is_reuse_index) && std::ranges::any_of(theirs, is_reuse_index));
+    }
+    case 'Q': {
+      auto& indices = std::get<op::CreateIndex>(operation).new_indices;
+      auto& rewrite = std::get<op::Rewrite>(other);
+      if (rewrite.frag_reuse_index) return retry_if(std::ranges::any_of(indices, is_reuse_index));
+      return retry_if(moved_under_index(rewrite.groups, indices));
+    }
+    case 'S': {
+      auto& rewrite = std::get<op::Rewrite>(operation);
+      auto& creation = std::get<op::CreateIndex>(other);
+      if (std::ranges::any_of(creation.new_indices, is_reuse_index)) {
+        if (rewrite.frag_reuse_index) return Verdict::Retry;
+        return never_if(creation.new_indices.size() != 1 || creation.removed_indices.size() != 1);
+      }
+      return retry_if(!rewrite.frag_reuse_index && moved_under_index(rewrite.groups, creation.new_indices));
+    }
+    case 'W':
+      return retry_if(overlaps(own, other) || (std::get<op::Rewrite>(operation).frag_reuse_index &&
+                                               std::get<op::Rewrite>(other).frag_reuse_index));
+
+    // Settings of the table.
+    case 'K': return never_if(same_config(operation, other));
+    case 'U': {
+      auto& update = std::get<op::UpdateConfig>(operation);
+      return never_if(update.schema_metadata || update.field_metadata || same_config(operation, other));
+    }
+    case 'V': {
+      auto& ours = std::get<op::UpdateConfig>(operation);
+      auto& theirs = std::get<op::UpdateConfig>(other);
+      if (ours.schema_metadata && theirs.schema_metadata) return Verdict::Conflict;
+      if (ours.field_metadata && theirs.field_metadata)
+        for (auto& [id, metadata] : *ours.field_metadata)
+          if (theirs.field_metadata->contains(id)) return Verdict::Conflict;
+      return never_if(same_config(operation, other));
+    }
+    // A new schema would put back the metadata that was changed.
+    case 'M': {
+      auto& update = std::get<op::UpdateConfig>(other);
+      return retry_if(update.schema_metadata || update.field_metadata);
+    }
+  }
+  return Verdict::Conflict;
+}
+
+}  // namespace
+
+std::unordered_set<uint64_t> touched_fragments(const Operation& operation) {
+  std::unordered_set<uint64_t> ids;
+  auto add = [&](const std::vector<Fragment>& fragments) {
+    for (auto& fragment : fragments) ids.insert(fragment.id);
+  };
+  if (auto* deletion = std::get_if<op::Delete>(&operation)) {
+    add(deletion->updated_fragments);
+    ids.insert(deletion->deleted_fragment_ids.begin(), deletion->deleted_fragment_ids.end());
+  } else if (auto* update = std::get_if<op::Update>(&operation)) {
+    add(update->updated_fragments);
+    ids.insert(update->removed_fragment_ids.begin(), update->removed_fragment_ids.end());
+  } else if (auto* rewrite = std::get_if<op::Rewrite>(&operation)) {
+    for (auto& group : rewrite->groups) add(group.old_fragments);
+  } else if (auto* replacement = std::get_if<op::DataReplacement>(&operation)) {
+    for (auto& one : replacement->replacements) ids.insert(one.fragment_id);
+  }
+  return ids;
+}
+
+Rebase begin_rebase(Transaction transaction, const Manifest& read, bool rows_known) {
+  Rebase rebase{std::move(transaction), read.schema, rows_known};
+  auto touched = touched_fragments(rebase.transaction.operation);
+  for (auto& fragment : *read.fragments)
+    if (touched.contains(fragment.id)) rebase.base.emplace(fragment.id, fragment);
+  return rebase;
+}
+
+Result<> check_conflict(Rebase& rebase, const Transaction& other, uint64_t version) {
+  const Operation& own = rebase.transaction.operation;
+  switch (test(kRules[own.index()][other.operation.index()], rebase, other.operation)) {
+    case Verdict::Fine: return {};
+    case Verdict::Retry:
+      return fail(kRetryableCommitConflict, std::to_string(version),
+                  fmt::format("This {} transaction was preempted by concurrent transaction {} at version {}. Please "
+                              "retry.",
+                              name_of(own), name_of(other.operation), version));
+    case Verdict::Conflict: break;
+  }
+  return fail(kCommitConflict, std::to_string(version),
+              fmt::format("This {} transaction is incompatible with concurrent transaction {} at version {}.",
+                          name_of(own), name_of(other.operation), version));
+}
+
+}  // namespace tamber

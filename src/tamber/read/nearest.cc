@@ -1,0 +1,119 @@
+#include "tamber/read/nearest.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <mutex>
+
+#include "platform/engine/sort.h"
+
+namespace tamber {
+namespace {
+
+bool nearer(float left, float right) { return left < right || (std::isnan(right) && !std::isnan(left)); }
+
+// How far a row may be and still be among the nearest `count` of those seen so far. Any thread may use it.
+class Bound {
+ public:
+  explicit Bound(uint64_t count) : count_(count) {}
+
+  // NaN as long as any row will do.
+  float get() const { return farthest_.load(std::memory_order_relaxed); }
+
+  void add(std::span<const float> distances) {
+    std::lock_guard lock(mutex_);
+    nearest_.insert(nearest_.end(), distances.begin(), distances.end());
+    // Doubling before each cut makes it cheap however many are wanted.
+    if (nearest_.size() / 2 < count_) return;
+    auto last = nearest_.begin() + static_cast<ptrdiff_t>(count_) - 1;
+    std::ranges::nth_element(nearest_, last, nearer);
+    farthest_.store(*last, std::memory_order_relaxed);
+    nearest_.resize(count_);
+  }
+
+ private:
+  const uint64_t count_;
+  std::atomic<float> farthest_ = NAN;
+  std::mutex mutex_;
+  std::vector<float> nearest_;
+};
+
+// Leaves of each batch the rows that may be among the nearest, with their distances.
+class DistanceNode final : public MapNode {
+ public:
+  DistanceNode(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count, DistanceRange range)
+      : MapNode(std::move(input)), vectors_(vectors), query_(std::move(query)), count_(count), range_(range) {
+    std::vector<ArrowFieldPtr> fields;
+    for (size_t i = 0; i < input_->schema()->fields.size(); ++i) {
+      const auto& field = input_->schema()->fields[i];
+      if (i == vectors_ || field->name == kDistance) continue;
+      others_.push_back(i);
+      fields.push_back(field);
+    }
+    fields.push_back(distance_field());
+    schema_ = platform::schema(std::move(fields));
+  }
+
+  std::string describe() const override {
+    return "KNNVectorDistance: metric=" + std::string(to_text(query_.distance_type()));
+  }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [vectors = vectors_, query = query_, count = count_, range = range_, others = others_,
+            none = make_empty(schema_),
+            bound = std::make_shared<Bound>(count_)](RecordBatch batch) -> Result<RecordBatch> {
+      std::vector<float> distances(batch.num_rows);
+      Bitmap valid = query.distances(*batch.columns[vectors], distances.data());
+      float farthest = bound->get();
+      std::vector<uint32_t> rows;
+      for (uint32_t row = 0; row < batch.num_rows; ++row) {
+        float distance = distances[row];
+        if (nearer(farthest, distance) || (valid.present() && !valid[row])) continue;
+        if ((range.lower && !(distance >= *range.lower)) || (range.upper && !(distance < *range.upper))) continue;
+        rows.push_back(row);
+      }
+      if (rows.size() > count) {
+        auto before = [&](uint32_t left, uint32_t right) {
+          return nearer(distances[left], distances[right]) ||
+                 (!nearer(distances[right], distances[left]) && left < right);
+        };
+        std::ranges::nth_element(rows, rows.begin() + static_cast<ptrdiff_t>(count), before);
+        rows.resize(count);
+        std::ranges::sort(rows);
+      }
+      if (rows.empty()) return none;
+      std::vector<float> kept;
+      for (uint32_t row : rows) kept.push_back(distances[row]);
+      bound->add(kept);
+      RecordBatch result = TRY(take(batch.project(others), rows));
+      result.columns.push_back(make_fixed(float32(), std::move(kept)));
+      result.schema = none.schema;
+      return result;
+    };
+  }
+
+ private:
+  size_t vectors_;
+  ColumnQuery query_;
+  uint64_t count_;
+  DistanceRange range_;
+  std::vector<size_t> others_;
+  ArrowSchemaPtr schema_;
+};
+
+}  // namespace
+
+const ArrowFieldPtr& distance_field() {
+  static const auto* made = new ArrowFieldPtr(field(std::string(kDistance), float32()));
+  return *made;
+}
+
+PlanNodePtr nearest_rows(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count, DistanceRange range) {
+  auto distances = std::make_shared<const DistanceNode>(std::move(input), vectors, std::move(query), count, range);
+  size_t last = distances->schema()->fields.size() - 1;
+  return sort_plan(std::move(distances), {{.column = last, .nulls_first = false}}, count);
+}
+
+}  // namespace tamber

@@ -1,0 +1,112 @@
+#include "tamber/read/row_filter.h"
+
+#include "platform/arrow/compute.h"
+#include "platform/engine/filter.h"
+#include "tamber-core/projection.h"
+#include "tamber/read/scan.h"
+
+namespace tamber {
+namespace {
+
+// Up to one row in so many, gathering them is faster than leaving the others out.
+constexpr size_t kFew = 8;
+
+// A read of its own costs as much as some thousand bytes that are passed over.
+constexpr uint64_t kPassedOver = 4096;
+
+ArrowSchemaPtr with_row_columns(const Schema& columns, bool row_id, bool row_address) {
+  auto fields = columns.to_arrow()->fields;
+  if (row_id) fields.push_back(row_id_field());
+  if (row_address) fields.push_back(row_address_field());
+  return schema(std::move(fields), columns.metadata);
+}
+
+}  // namespace
+
+Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, const ExpressionPtr& condition,
+                                                         SchemaPtr projection, bool with_row_id,
+                                                         bool with_row_address) {
+  RowFilter filter;
+  std::vector<std::string> paths = referenced_columns(*condition);
+  filter.first_id_ = std::erase(paths, kRowId) > 0;
+  filter.first_address_ = std::erase(paths, kRowAddress) > 0;
+  filter.first_ = TRY(table.project(paths));
+  // Something has to tell how many rows there are.
+  if (paths.empty() && !filter.first_id_) filter.first_address_ = true;
+  auto first = with_row_columns(filter.first_, filter.first_id_, filter.first_address_);
+  filter.condition_ = TRY(bind_condition(condition, *first));
+
+  filter.with_row_id_ = with_row_id;
+  filter.with_row_address_ = with_row_address;
+  filter.schema_ = with_row_columns(*projection, with_row_id, with_row_address);
+  std::vector<std::string> others;
+  for (const auto& field : filter.schema_->fields) {
+    // The condition may need less of a struct than is wanted. Row ids are made where the other columns are read.
+    auto same = first->index_of(field->name);
+    if (same && *same < filter.first_.fields.size() && *first->fields[*same] == *field) {
+      filter.sources_.push_back({true, *same});
+    } else {
+      filter.sources_.push_back({false, others.size()});
+      others.push_back(field->name);
+    }
+  }
+  filter.rest_ = *projection;
+  std::erase_if(filter.rest_.fields,
+                [&](const Field& field) { return std::ranges::find(others, field.name) == others.end(); });
+  uint64_t width = 0;
+  for (const Field& field : filter.rest_.fields) width += byte_width(*field.type()).value_or(32);
+  filter.reach_ = kPassedOver * filter.rest_.fields.size() / std::max<uint64_t>(width, 1);
+  return std::make_shared<const RowFilter>(std::move(filter));
+}
+
+Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, FragmentReadOptions options) const {
+  options.with_row_id = first_id_;
+  // Where deleted rows are left out, only addresses tell which rows remain.
+  options.with_row_address = first_address_ || fragment.record().deletion_file;
+  Readers readers{TRY(fragment.open(first_, options)), {}};
+  options.with_row_id = with_row_id_;
+  options.with_row_address = with_row_address_;
+  if (!rest_.fields.empty() || with_row_id_ || with_row_address_) readers.rest = TRY(fragment.open(rest_, options));
+  return readers;
+}
+
+Result<RecordBatch> RowFilter::find(const RecordBatch& batch, RowRange rows,
+                                    const std::optional<FragmentReader>& rest) const {
+  Bitmap keep = TRY(select(*condition_, batch));
+  RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
+  if (found.num_rows == 0) return make_empty(schema_);
+  std::vector<uint32_t> few;  // their places in the batch, if so
+  if (found.num_rows <= batch.num_rows / kFew) {
+    few.reserve(found.num_rows);
+    keep.for_each_set([&](size_t i) { few.push_back(static_cast<uint32_t>(i)); });
+  }
+  auto choose = [&](const Array& column) { return few.empty() ? filter(column, keep) : take(column, few); };
+  for (size_t i = 0; i < sources_.size(); ++i)
+    if (sources_[i].first) found.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
+  if (!rest) return found;
+
+  RecordBatch others;
+  if (!few.empty() && rows.size() / found.num_rows > reach_) {
+    std::vector<uint32_t> offsets;
+    offsets.reserve(few.size());
+    if (batch.num_rows == rows.size())
+      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(rows.begin + i));
+    else
+      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(batch.columns.back()->as<uint64_t>()[i]));
+    others = TRY(rest->read_all(RowSelection::offsets(std::move(offsets))));
+  } else {
+    others = TRY(rest->read_all(RowSelection::range(rows.begin, rows.end)));
+    if (others.num_rows != batch.num_rows) return fail(kInternalError, "deleted rows changed during a scan");
+    for (auto& column : others.columns) column = TRY(choose(*column));
+  }
+  for (size_t i = 0; i < sources_.size(); ++i)
+    if (!sources_[i].first) found.columns[i] = others.columns[sources_[i].column];
+  return found;
+}
+
+uint32_t RowFilter::batch_size() const {
+  // Of wide columns, the rows found may be many.
+  return std::min(rows_of_batch(first_), 8 * rows_of_batch(rest_));
+}
+
+}  // namespace tamber

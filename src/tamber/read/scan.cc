@@ -1,0 +1,200 @@
+#include "tamber/read/scan.h"
+
+#include <fmt/format.h>
+
+#include "platform/base/environment.h"
+#include "platform/base/log.h"
+#include "platform/runtime/task.h"
+#include "tamber-core/projection.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/row_filter.h"
+
+namespace tamber {
+namespace {
+
+constexpr auto kLog = "tamber::io::exec::scan";
+
+// A fragment that is being opened, and which of its rows are wanted.
+struct Part {
+  FileFragment fragment;
+  std::optional<RowRange> live_rows;
+};
+
+struct OpenPart {
+  RowFilter::Readers readers;
+  std::optional<RowRange> live_rows;
+};
+
+// The fragments with rows in the range, found from the recorded counts alone.
+Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions& options) {
+  std::vector<Part> parts;
+  uint64_t skip = options.rows ? options.rows->begin : 0, left = options.rows ? options.rows->size() : UINT64_MAX;
+  for (const Fragment& record : *options.fragments) {
+    if (left == 0) break;
+    auto rows = record.live_rows();
+    if (rows == 0) continue;
+    Part part{FileFragment(dataset, record), std::nullopt};
+    if (options.rows) {
+      if (!rows) return fail(kInternalError, "Encountered fragment without row count metadata in v2 file");
+      if (skip >= *rows) {
+        skip -= *rows;
+        continue;
+      }
+      uint64_t take = std::min(left, *rows - skip);
+      if (take < *rows) part.live_rows = RowRange{skip, skip + take};
+      left -= take;
+      skip = 0;
+    }
+    parts.push_back(std::move(part));
+  }
+  if (options.rows && left > 0)
+    log_warning(kLog, "Ran out of fragments before we were done scanning for range: {}..{}", options.rows->begin,
+                options.rows->end);
+  return parts;
+}
+
+class ScanTasks final : public BatchTasks {
+ public:
+  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter,
+            std::shared_ptr<Counters> counters)
+      : dataset_(std::move(dataset)),
+        options_(std::move(options)),
+        filter_(std::move(filter)),
+        counters_(std::move(counters)) {}
+
+  ~ScanTasks() override {
+    opening_.reset();
+    if (scheduler_) count_reads(counters_.get(), *scheduler_);
+  }
+
+  Result<std::optional<BatchWork>> next() override {
+    if (!scheduler_) TRY(begin());
+    while (true) {
+      if (read_)
+        if (auto batch = read_->next()) return filtered(*std::move(batch));
+      auto part = TRY(opening_->next());
+      if (!part) return std::nullopt;
+      const FragmentReader& reader = part->readers.first;
+      RowRange range = part->live_rows ? reader.physical_range(*part->live_rows) : RowRange{0, reader.physical_rows()};
+      if (range.size() == 0) continue;  // other writers leave fragments without rows
+      row_ = range.begin;
+      rest_ = std::move(part->readers.rest);
+      read_ = TRY(reader.read(RowSelection::range(range.begin, range.end), *options_.batch_size));
+    }
+  }
+
+ private:
+  BatchWork filtered(FileBatch batch) {
+    if (!filter_) return std::move(batch.read);
+    RowRange rows{row_, row_ + batch.num_rows};
+    row_ = rows.end;
+    return [filter = filter_, rest = rest_, rows, read = std::move(batch.read)]() mutable -> Result<RecordBatch> {
+      return filter->find(TRY(read()), rows, rest);
+    };
+  }
+
+  Result<> begin() {
+    uint64_t buffer = environment_number("TAMBER_DEFAULT_IO_BUFFER_SIZE", 0);
+    scheduler_.emplace(dataset_.store(), options_.io_buffer_bytes.value_or(buffer));
+    parts_ = TRY(select_parts(dataset_, options_));
+    size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->io_parallelism());
+    opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
+      if (at_ == parts_.size()) return std::nullopt;
+      Part& part = parts_[at_];
+      FragmentReadOptions read{.with_row_id = options_.with_row_id,
+                               .with_row_address = options_.with_row_address,
+                               .scheduler = scheduler_,
+                               .priority = at_++};
+      return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
+        if (filter_) return OpenPart{TRY(filter_->open(part.fragment, read)), part.live_rows};
+        return OpenPart{{TRY(part.fragment.open(*options_.projection, read)), {}}, part.live_rows};
+      });
+    });
+    return {};
+  }
+
+  Dataset dataset_;
+  ScanOptions options_;
+  std::shared_ptr<const RowFilter> filter_;
+  std::shared_ptr<Counters> counters_;
+  std::optional<ScanScheduler> scheduler_;
+  std::vector<Part> parts_;
+  size_t at_ = 0;
+  std::optional<LookAhead<OpenPart>> opening_;
+  // The fragment that is being read, and the row that its next batch begins with.
+  std::optional<FragmentRead> read_;
+  std::optional<FragmentReader> rest_;
+  uint64_t row_ = 0;
+};
+
+class ScanNode final : public PlanNode {
+ public:
+  ScanNode(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter)
+      : dataset_(std::move(dataset)), options_(std::move(options)), filter_(std::move(filter)) {
+    std::vector<ArrowFieldPtr> fields = options_.projection->to_arrow()->fields;
+    if (options_.with_row_id) fields.push_back(row_id_field());
+    if (options_.with_row_address) fields.push_back(row_address_field());
+    schema_ = platform::schema(std::move(fields), options_.projection->metadata);
+  }
+
+  std::string describe() const override {
+    std::string columns;
+    for (const Field& field : options_.projection->fields) columns += (columns.empty() ? "" : ", ") + field.name;
+    return fmt::format("TamberScan: uri={}, projection=[{}], row_id={}, row_addr={}, ordered=true{}",
+                       dataset_.base().child("data").text(), columns, options_.with_row_id, options_.with_row_address,
+                       filter_ ? ", filter=" + filter_->display() : "");
+  }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+  std::span<const PlanNodePtr> inputs() const override { return {}; }
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    return run_ahead(schema_, TRY(tasks(context)));
+  }
+  Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
+    return std::make_unique<ScanTasks>(dataset_, options_, filter_, context.counters);
+  }
+
+ private:
+  Dataset dataset_;
+  ScanOptions options_;
+  std::shared_ptr<const RowFilter> filter_;
+  ArrowSchemaPtr schema_;
+};
+
+PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good_size,
+                      std::shared_ptr<const RowFilter> filter = {}) {
+  if (!options.fragments) options.fragments = dataset.manifest()->fragments;
+  uint64_t wanted = options.batch_size.value_or(good_size);
+  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1, UINT32_MAX));
+  return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
+}
+
+}  // namespace
+
+// A batch that fits the second-level cache, and is large enough for its overhead not to show.
+uint32_t rows_of_batch(const Schema& schema) {
+  uint64_t width = 0;
+  for (const Field* field : schema.all_fields()) width += byte_width(*field->type()).value_or(32);
+  return static_cast<uint32_t>(std::clamp<uint64_t>((1 << 20) / std::max<uint64_t>(width, 1), 1024, 65'536));
+}
+
+void count_reads(Counters* counters, const ScanScheduler& scheduler) {
+  if (!counters) return;
+  ReadStatistics read = scheduler.statistics();
+  counters->add("iops", read.iops);
+  counters->add("requests", read.requests);
+  counters->add("bytes_read", read.bytes_read);
+}
+
+PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options) {
+  uint32_t rows = rows_of_batch(*options.projection);
+  return make_scan(dataset, std::move(options), rows);
+}
+
+Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition) {
+  auto filter = TRY(
+      RowFilter::make(*dataset.schema(), condition, options.projection, options.with_row_id, options.with_row_address));
+  uint32_t rows = filter->batch_size();
+  return make_scan(dataset, std::move(options), rows, std::move(filter));
+}
+
+}  // namespace tamber

@@ -1,0 +1,71 @@
+// The one way to read a table.
+#pragma once
+
+#include <variant>
+
+#include "platform/engine/plan.h"
+#include "tamber-query/planner.h"
+#include "tamber/dataset/dataset.h"
+#include "tamber/read/nearest.h"
+
+namespace tamber {
+
+struct Ordering {
+  std::string column;  // a dotted path
+  bool descending = false;
+  bool nulls_first = true;
+};
+
+// Which rows are wanted for their vectors.
+struct NearestQuery {
+  std::string column;  // a dotted path
+  // The items of one vector, of any floating-point type for columns of such. For a column of lists of vectors, those of
+  // one or more end to end.
+  ArrayPtr vector;
+  uint64_t count = 10;
+  DistanceType distance = DistanceType::L2;
+  DistanceRange range = {};
+};
+
+// What to read of a version. Set what is wanted and ask for a stream, a count or a plan:
+//
+//   Scanner scanner{dataset};
+//   scanner.columns = {"id", "name"};
+//   scanner.filter = "price < 10";
+//   auto stream = TRY(scanner.stream());
+//
+// Columns that only the output needs are read after the filter, for the rows that are left. A plain value; may be used
+// any number of times.
+struct Scanner {
+  Dataset dataset;
+
+  // Dotted paths, each a column of the output under that name; all columns when not given.
+  std::optional<std::vector<std::string>> columns = {};
+  // SQL text or an expression over the table's columns, _rowid and _rowaddr.
+  std::variant<std::monostate, std::string, ExpressionPtr> filter = {};
+  // The nearest rows, the nearest first, with a column _distance behind the others. The filter may use it too, unless
+  // it decides beforehand which rows are searched.
+  std::optional<NearestQuery> nearest = {};
+  bool filter_first = false;
+  std::vector<Ordering> ordering = {};
+  uint64_t offset = 0;
+  std::optional<uint64_t> limit = {};
+  bool with_row_id = false;       // column _rowid behind these
+  bool with_row_address = false;  // column _rowaddr, last
+  FragmentList fragments = {};    // all when not given
+  std::optional<uint32_t> batch_size = {};
+
+  Result<PlanNodePtr> plan() const;
+  Result<BatchStreamPtr> stream(const TaskContext& context = {}) const;
+  // How many rows there are, whatever the limit.
+  Result<uint64_t> count() const;
+  // Whether the filter lets every row through, as one does that is always true.
+  Result<bool> selects_all() const;
+
+ private:
+  struct Condition;
+  Result<Condition> condition() const;
+  Result<PlanNodePtr> nearest_plan(const Condition& condition, bool row_id) const;
+};
+
+}  // namespace tamber

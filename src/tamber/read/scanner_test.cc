@@ -1,0 +1,162 @@
+#include "tamber/read/scanner.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "platform/arrow/builder.h"
+#include "platform/arrow/text.h"
+#include "tamber-core/row_ids.h"
+#include "tamber/read/take.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/insert.h"
+
+namespace tamber {
+namespace {
+
+constexpr int kRows = 10'000;
+
+// Three fragments in memory. `id` counts from 0, `text` says so in many words, `place` is a struct. Every tenth row of
+// the second fragment is deleted.
+const Dataset& table() {
+  static const auto* made = [] {
+    auto columns = schema({field("id", int32()), field("text", utf8()),
+                           field("place", struct_type({field("x", int32()), field("y", int32())}))});
+    std::optional<Dataset> table;
+    for (int part = 0; part < 3; ++part) {
+      FixedBuilder<int32_t> ids(int32()), places(int32());
+      BytesBuilder<int32_t> texts(utf8());
+      for (int id = part * kRows; id < (part + 1) * kRows; ++id) {
+        ids.append(id);
+        EXPECT_TRUE(texts.append(fmt::format("{:0100}", id)));
+        places.append(-id);
+      }
+      auto member = std::move(places).finish();
+      auto place = make_struct(columns->fields[2]->type, kRows, {member, member});
+      RecordBatch rows{columns, kRows, {std::move(ids).finish(), std::move(texts).finish(), place}};
+      auto stream = stream_of(columns, {rows});
+      table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                    : insert("memory:///scanner", *stream, {}).value();
+    }
+    return new Dataset(delete_rows(*table, "id >= 10000 AND id < 20000 AND id % 10 = 0").value());
+  }();
+  return *made;
+}
+
+struct Read {
+  std::string rows;  // or the error
+  uint64_t bytes = 0;
+};
+Read read(const Scanner& scanner) {
+  TaskContext context{.counters = std::make_shared<Counters>()};
+  std::string rows;
+  {
+    auto stream = scanner.stream(context);
+    if (!stream) return {stream.error().display()};
+    auto batches = collect(**stream);
+    if (!batches) return {batches.error().display()};
+    rows = to_json(concat((*stream)->schema(), *batches).value());
+  }
+  return {rows, context.counters->values()["bytes_read"]};
+}
+
+TEST(Scanner, ReadsOnlyWhatIsNeeded) {
+  const uint64_t ids = 3 * kRows * 4, texts = 3 * kRows * 100;
+  // Texts of the two rows that are found, not of all.
+  auto found = read({table(), {{"text"}}, "id = 7 OR id = 20007"});
+  EXPECT_EQ(found.rows, fmt::format(R"([{{"text":"{:0100}"}},{{"text":"{:0100}"}}])", 7, 20007));
+  EXPECT_GE(found.bytes, ids);
+  EXPECT_LT(found.bytes, ids + 100'000);
+  // A limit without a filter reads its rows, wherever they are.
+  Scanner some{table(), {{"id", "text"}}};
+  some.offset = 10'000;
+  some.limit = 2;
+  auto second = read(some);
+  EXPECT_EQ(second.rows,
+            fmt::format(R"([{{"id":10001,"text":"{:0100}"}},{{"id":10002,"text":"{:0100}"}}])", 10001, 10002));
+  EXPECT_LT(second.bytes, 50'000u);
+  // A filter stops when its limit is reached, give or take what was read ahead.
+  Scanner first{table(), {{"id"}}, "id >= 0"};
+  first.limit = 1;
+  EXPECT_EQ(read(first).rows, R"([{"id":0}])");
+  EXPECT_GT(read({table()}).bytes, ids + texts);
+}
+
+TEST(Scanner, GivesWhatIsAskedFor) {
+  auto with = [](auto change) {
+    Scanner scanner{table(), {{"id"}}};
+    change(scanner);
+    return read(scanner).rows;
+  };
+  EXPECT_EQ(with([](Scanner& s) {
+              s.columns = {{"place.x", "id"}}, s.filter = "place.x = -3";
+            }),
+            R"([{"place.x":-3,"id":3}])");
+  // Members keep their order, whichever the filter reads.
+  EXPECT_EQ(with([](Scanner& s) { s.columns = {{"place"}}, s.filter = "place.y = -3"; }),
+            R"([{"place":{"x":-3,"y":-3}}])");
+  EXPECT_EQ(
+      with([](Scanner& s) { s.filter = "id BETWEEN 10009 AND 10011", s.with_row_id = s.with_row_address = true; }),
+      R"([{"id":10009,"_rowid":4294967305,"_rowaddr":4294967305},{"id":10011,"_rowid":4294967307,"_rowaddr":4294967307}])");
+  EXPECT_EQ(with([](Scanner& s) { s.filter = "_rowid = 4294967305"; }), R"([{"id":10009}])");
+  EXPECT_EQ(with([](Scanner& s) { s.ordering = {{"place.x", false}}, s.limit = 2; }), R"([{"id":29999},{"id":29998}])");
+  EXPECT_EQ(with([](Scanner& s) {
+              s.ordering = {{"id", true}}, s.filter = "id < 10002", s.offset = 1, s.limit = 2;
+            }),
+            R"([{"id":9999},{"id":9998}])");
+  EXPECT_NE(with([](Scanner& s) { s.columns = {{"id", "id"}}; }).find("Duplicate column name: id"), std::string::npos);
+  EXPECT_EQ(with([](Scanner& s) { s.limit = 0; }), "[]");
+  EXPECT_EQ(with([](Scanner& s) { s.limit = 0, s.filter = "id > 0"; }), "[]");
+  EXPECT_EQ(with([](Scanner& s) { s.offset = 29'000, s.limit = UINT64_MAX; }), "[]");
+  EXPECT_EQ(with([](Scanner& s) { s.offset = 28'998, s.limit = UINT64_MAX; }), R"([{"id":29998},{"id":29999}])");
+  EXPECT_EQ(with([](Scanner& s) { s.filter = "id = NULL"; }), "[]");
+  EXPECT_NE(with([](Scanner& s) { s.columns = std::vector<std::string>(); }).find("there is nothing to scan"),
+            std::string::npos);
+  EXPECT_NE(with([](Scanner& s) { s.columns = {{"no"}}; }).find("Column no does not exist"), std::string::npos);
+  EXPECT_NE(with([](Scanner& s) { s.ordering = {{"no"}}; }).find("Column no does not exist"), std::string::npos);
+  // Failures in the middle of a stream end it.
+  EXPECT_NE(with([](Scanner& s) { s.filter = "1 / (id - 25000) > 5"; }).find("ivide by zero"), std::string::npos);
+  // Deleted rows can't fail.
+  EXPECT_EQ(with([](Scanner& s) { s.filter = "1 / (id - 10010) > 0"; }), R"([{"id":10011}])");
+}
+
+// However many rows a condition finds, all their columns belong together, also behind deleted rows.
+TEST(Scanner, FindsWholeRows) {
+  for (int step : {1, 7, 100, 3000, 50'000}) {
+    for (std::string condition : {"id % {} = 0", "place.x % {} = 0", "text IS NOT NULL AND id % {} = 0"}) {
+      Scanner scanner{table(), {{"text", "id", "place", "_rowid"}}, fmt::format(fmt::runtime(condition), step)};
+      scanner.with_row_address = true;
+      std::string expected;
+      for (int id = 0; id < 3 * kRows; id += step) {
+        if (id / kRows == 1 && id % 10 == 0) continue;
+        uint64_t address = (uint64_t(id) / kRows << 32) + id % kRows;
+        expected += fmt::format(R"({}{{"text":"{:0100}","id":{},"place":{{"x":{},"y":{}}},"_rowid":{},"_rowaddr":{}}})",
+                                expected.empty() ? "" : ",", id, id, -id, -id, address, address);
+      }
+      EXPECT_TRUE(read(scanner).rows == "[" + expected + "]") << condition << " " << step << "\n"
+                                                              << read(scanner).rows.substr(0, 400);
+    }
+  }
+}
+
+TEST(TakeRows, GivesThemInTheOrderOfTheirAddresses) {
+  auto ids = [](std::vector<uint64_t> addresses) {
+    auto rows = take_rows(table(), addresses, table().schema()->project({"id"}).value());
+    return rows ? to_json(*rows) : rows.error().display();
+  };
+  // The second of them is deleted.
+  EXPECT_EQ(ids({row_address(2, 5), row_address(1, 10), row_address(0, 3), row_address(2, 5), row_address(1, 11)}),
+            R"([{"id":20005},{"id":3},{"id":20005},{"id":10011}])");
+  EXPECT_EQ(ids({}), "[]");
+  EXPECT_NE(ids({row_address(9, 0)}).find("_rowaddr 38654705664 belongs to non-existent fragment: 9"),
+            std::string::npos);
+}
+
+TEST(Scanner, Counts) {
+  EXPECT_EQ(Scanner{table()}.count(), 29'000u);
+  EXPECT_EQ((Scanner{table(), {}, "id >= 10000 AND id < 10020"}.count()), 18u);
+  EXPECT_EQ((Scanner{table(), {}, "_rowid < 5"}.count()), 5u);
+  EXPECT_EQ((Scanner{table(), {}, "false"}.count()), 0u);
+}
+
+}  // namespace
+}  // namespace tamber

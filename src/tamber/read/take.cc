@@ -1,0 +1,173 @@
+#include "tamber/read/take.h"
+
+#include <fmt/format.h>
+
+#include <unordered_map>
+
+#include "platform/arrow/compute.h"
+#include "platform/runtime/once.h"
+#include "platform/runtime/task.h"
+#include "tamber-core/projection.h"
+#include "tamber-core/row_ids.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scan.h"
+
+namespace tamber {
+namespace {
+
+// The columns of a table by row address. Opens each fragment once, when its first row is wanted. Any thread may use it.
+class RowFetcher {
+ public:
+  RowFetcher(Dataset dataset, Schema columns, std::shared_ptr<Counters> counters = {})
+      : dataset_(std::move(dataset)),
+        columns_(std::move(columns)),
+        counters_(std::move(counters)),
+        scheduler_(dataset_.store()) {}
+  ~RowFetcher() { count_reads(counters_.get(), scheduler_); }
+
+  // Rows in the order of the addresses. With `live`, tells which of them are not deleted; null rows are not.
+  Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr) {
+    struct Group {
+      uint32_t fragment;
+      std::vector<uint32_t> offsets;
+    };
+    // Rows of a scan come fragment by fragment; winners of a search come in any order.
+    std::vector<Group> groups;
+    std::unordered_map<uint32_t, uint32_t> group_of;
+    std::vector<RowOf> places(addresses.size());
+    constexpr uint32_t kNoRow = UINT32_MAX;
+    bool any_null = false;
+    for (size_t i = 0; i < addresses.size(); ++i) {
+      if (validity.present() && !validity[i]) {
+        places[i].array = kNoRow;
+        any_null = true;
+        continue;
+      }
+      auto fragment = static_cast<uint32_t>(addresses[i] >> 32);
+      if (groups.empty() || groups.back().fragment != fragment) {
+        auto [found, is_new] = group_of.emplace(fragment, groups.size());
+        if (is_new) groups.push_back({fragment, {}});
+        places[i].array = found->second;
+      } else {
+        places[i].array = static_cast<uint32_t>(groups.size() - 1);
+      }
+      auto& offsets = groups[places[i].array].offsets;
+      places[i].row = static_cast<uint32_t>(offsets.size());
+      offsets.push_back(static_cast<uint32_t>(addresses[i]));
+    }
+    std::vector<Task<RecordBatch>> tasks;
+    for (size_t i = 1; i < groups.size(); ++i)
+      tasks.emplace_back(jobs(), [this, &group = groups[i]] { return read(group.fragment, std::move(group.offsets)); });
+    std::vector<RecordBatch> parts;
+    if (!groups.empty()) parts.push_back(TRY(read(groups[0].fragment, std::move(groups[0].offsets))));
+    for (auto& task : tasks) parts.push_back(TRY(task.wait()));
+    RecordBatch batch;
+    if (parts.size() == 1 && !any_null) {
+      batch = std::move(parts[0]);
+    } else {
+      if (any_null) {
+        auto fields = parts.empty() ? nullptr : parts[0].schema;
+        if (!fields) fields = TRY(with_address());
+        RecordBatch null_row{fields, 1, {}};
+        for (const auto& field : fields->fields) null_row.columns.push_back(make_nulls(field->type, 1));
+        for (RowOf& place : places)
+          if (place.array == kNoRow) place = {static_cast<uint32_t>(parts.size()), 0};
+        parts.push_back(std::move(null_row));
+      }
+      if (parts.empty()) return make_empty(columns_.to_arrow());
+      batch = TRY(interleave(parts, places));
+    }
+    // Readers mark deleted rows by a null address, which has served its purpose then.
+    if (live) *live = batch.columns.back()->validity;
+    batch.columns.pop_back();
+    batch.schema = columns_arrow_;
+    return batch;
+  }
+
+ private:
+  Result<ArrowSchemaPtr> with_address() const {
+    auto fields = columns_arrow_->fields;
+    fields.push_back(row_address_field());
+    return schema(std::move(fields));
+  }
+
+  Result<RecordBatch> read(uint32_t fragment, std::vector<uint32_t> offsets) {
+    std::shared_ptr<Once<FragmentReader>> once;
+    {
+      std::lock_guard lock(mutex_);
+      auto& known = readers_[fragment];
+      if (!known) known = std::make_shared<Once<FragmentReader>>();
+      once = known;
+    }
+    auto reader = TRY(once->get([&]() -> Result<FragmentReader> {
+      auto found = dataset_.fragment(fragment);
+      if (!found)
+        return fail(kInvalidInput, fmt::format("_rowaddr {} belongs to non-existent fragment: {}",
+                                               row_address(fragment, offsets[0]), fragment));
+      return found->open(columns_, {.with_row_address = true, .keep_deleted = true, .scheduler = scheduler_});
+    }));
+    return reader->read_all(RowSelection::offsets(std::move(offsets)));
+  }
+
+  Dataset dataset_;
+  Schema columns_;
+  ArrowSchemaPtr columns_arrow_ = columns_.to_arrow();
+  std::shared_ptr<Counters> counters_;
+  ScanScheduler scheduler_;
+  std::mutex mutex_;
+  std::unordered_map<uint32_t, std::shared_ptr<Once<FragmentReader>>> readers_;
+};
+
+class TakeNode final : public MapNode {
+ public:
+  TakeNode(Dataset dataset, PlanNodePtr input, SchemaPtr late, size_t address)
+      : MapNode(std::move(input)), dataset_(std::move(dataset)), late_(std::move(late)), address_(address) {
+    auto fields = input_->schema()->fields;
+    auto added = late_->to_arrow();
+    fields.insert(fields.end(), added->fields.begin(), added->fields.end());
+    schema_ = platform::schema(std::move(fields), input_->schema()->metadata);
+  }
+
+  std::string describe() const override {
+    std::string columns;
+    for (const auto& field : input_->schema()->fields) columns += (columns.empty() ? "" : ", ") + field->name;
+    for (const Field& field : late_->fields) columns += fmt::format("{}({})", columns.empty() ? "" : ", ", field.name);
+    return "Take: columns=" + columns;
+  }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext& context) const override {
+    return [fetcher = std::make_shared<RowFetcher>(dataset_, *late_, context.counters), schema = schema_,
+            address = address_](RecordBatch batch) -> Result<RecordBatch> {
+      if (batch.num_rows == 0) return make_empty(schema);
+      const Array& addresses = *batch.columns[address];
+      auto late = TRY(fetcher->fetch(addresses.as<uint64_t>(), addresses.validity));
+      batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
+      batch.schema = schema;
+      return batch;
+    };
+  }
+
+ private:
+  Dataset dataset_;
+  SchemaPtr late_;
+  size_t address_;
+  ArrowSchemaPtr schema_;
+};
+
+}  // namespace
+
+PlanNodePtr take_columns(const Dataset& dataset, PlanNodePtr input, SchemaPtr late) {
+  if (late->fields.empty()) return input;
+  size_t address = input->schema()->index_of(kRowAddress).value();
+  return std::make_shared<const TakeNode>(dataset, std::move(input), std::move(late), address);
+}
+
+Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> addresses, const Schema& projection) {
+  Bitmap live;
+  auto rows = TRY(RowFetcher(dataset, projection).fetch(addresses, {}, &live));
+  return live.present() ? filter(rows, live) : rows;
+}
+
+}  // namespace tamber

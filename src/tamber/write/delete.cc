@@ -1,0 +1,70 @@
+#include "tamber/write/delete.h"
+
+#include "tamber-query/planner.h"
+#include "tamber/commit/commit.h"
+#include "tamber/dataset/concurrent.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scanner.h"
+
+namespace tamber {
+namespace {
+
+// All fragments, without a look at their rows.
+Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
+  auto fragments = dataset.fragments();
+  auto rows = TRY(load_all(fragments.size(), compute_width(), [&](size_t i) -> Result<FragmentRows> {
+    auto deleted = TRY(fragments[i].deletions());
+    return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
+  }));
+  FoundRows::Deleted all;
+  for (size_t i = 0; i < fragments.size(); ++i) {
+    all.emptied.push_back(fragments[i].id());
+    all.rows.insert(static_cast<uint32_t>(fragments[i].id()), std::move(rows[i]));
+  }
+  return all;
+}
+
+Result<FoundRows::Deleted> delete_found(const Scanner& scanner) {
+  FoundRows found;
+  auto stream = TRY(scanner.stream());
+  while (auto batch = TRY(stream->next())) found.add(batch->column<uint64_t>(0));
+  return found.remove_from(scanner.dataset);
+}
+
+}  // namespace
+
+void FoundRows::add(std::span<const uint64_t> addresses) {
+  for (uint64_t address : addresses) {
+    if (fragments_.empty() || fragments_.back().first != fragment_of(address))
+      fragments_.push_back({fragment_of(address), {}});
+    fragments_.back().second.push_back(offset_of(address));
+  }
+}
+
+Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const {
+  auto left = TRY(load_all(fragments_.size(), dataset.store()->io_parallelism(), [&](size_t i) {
+    return dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second);
+  }));
+  Deleted deleted;
+  for (size_t i = 0; i < left.size(); ++i) {
+    const auto& [fragment, offsets] = fragments_[i];
+    deleted.num_rows += offsets.size();
+    deleted.rows.insert(fragment, {RoaringBitmap(offsets)});
+    if (left[i])
+      deleted.left.push_back(*std::move(left[i]));
+    else
+      deleted.emptied.push_back(fragment);
+  }
+  return deleted;
+}
+
+Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) {
+  Scanner scanner{dataset, std::vector<std::string>()};
+  scanner.with_row_address = true;
+  scanner.filter = TRY(Planner(dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
+  auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner));
+  op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
+  return commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)});
+}
+
+}  // namespace tamber

@@ -1,0 +1,92 @@
+#include "tamber/write/insert.h"
+
+#include <fmt/format.h>
+
+#include "platform/base/log.h"
+#include "tamber-core/projection.h"
+#include "tamber/commit/auto_cleanup.h"
+#include "tamber/commit/commit.h"
+
+namespace tamber {
+namespace {
+
+// "14days", "1day 1h 1m 1s": the largest units first.
+std::string duration_text(std::chrono::seconds duration) {
+  constexpr std::tuple<int64_t, const char*, const char*> units[] = {{31'557'600, "year", "years"},
+                                                                     {2'630'016, "month", "months"},
+                                                                     {86'400, "day", "days"},
+                                                                     {3'600, "h", "h"},
+                                                                     {60, "m", "m"},
+                                                                     {1, "s", "s"}};
+  std::string text;
+  int64_t left = duration.count();
+  for (auto [seconds, one, many] : units) {
+    if (int64_t count = left / seconds; count > 0)
+      text += fmt::format("{}{}{}", text.empty() ? "" : " ", count, count == 1 ? one : many);
+    left %= seconds;
+  }
+  return text.empty() ? "0s" : text;
+}
+
+Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
+  Schema schema = TRY(Schema::from_arrow(*rows.schema()));
+  TRY(validate_columns(schema));
+  FileVersion version = resolve(options.version.value_or(FileVersion::V2_0));
+  OpenOptions open = options.open;
+  if (!open.session) open.session = std::make_shared<Session>();
+  auto [store, base] = TRY(open.session->stores->resolve(uri, open.store));
+  op::Overwrite operation{
+      .fragments = TRY(write_fragments(*store, base, schema, rows, version, options.limits)),
+      .schema = std::make_shared<const Schema>(std::move(schema)),
+  };
+  if (options.auto_cleanup) {
+    if (options.auto_cleanup->older_than.count() < 0)
+      return fail(kInvalidInput, "Source duration value is out of range for the target type");
+    operation.config_upserts =
+        Metadata{{std::string(kCleanupInterval), std::to_string(options.auto_cleanup->interval)},
+                 {std::string(kCleanupOlderThan), duration_text(options.auto_cleanup->older_than)}};
+  }
+  CreateOptions commit_options{.open = open, .v2_manifest_paths = options.v2_manifest_paths};
+  commit_options.commit.storage_version = version;
+  return commit(uri, {.read_version = 0, .operation = std::move(operation)}, commit_options);
+}
+
+}  // namespace
+
+Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
+  auto existing = Dataset::open(uri, options.open);
+  if (existing) return insert(*existing, rows, options);
+  if (!existing.error().is(kDatasetNotFound) && !existing.error().is(kNotFound)) return existing;
+  if (options.mode != WriteMode::Create)
+    log_warning("tamber::dataset::write::insert", "No existing dataset at {}, it will be created", uri);
+  return create(uri, rows, options);
+}
+
+Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOptions& options) {
+  if (options.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.uri());
+  Schema data = TRY(Schema::from_arrow(*rows.schema()));
+  TRY(validate_columns(data));
+  TRY(table.manifest()->check_writable());
+  FileVersion version = TRY(table.manifest()->data_format.file_version());
+  CommitOptions commit_options;
+  Transaction transaction{.read_version = table.version(), .operation = op::Append{}};
+  if (options.mode == WriteMode::Append) {
+    // Every page has a dictionary of its own, so rows may bring any.
+    TRY(data.check_compatible(*table.schema(), {.allow_missing_if_nullable = true,
+                                                .ignore_field_order = true,
+                                                .nullability = SchemaCompareOptions::Nullability::Ignore}));
+    Schema stored = TRY(table.schema()->project(data));
+    transaction.operation =
+        op::Append{TRY(write_fragments(*table.store(), table.base(), stored, rows, version, options.limits))};
+  } else {
+    version = resolve(options.version.value_or(version));
+    op::Overwrite operation{
+        .fragments = TRY(write_fragments(*table.store(), table.base(), data, rows, version, options.limits)),
+        .schema = std::make_shared<const Schema>(data)};
+    transaction.operation = std::move(operation);
+  }
+  commit_options.storage_version = version;
+  return commit(table, std::move(transaction), commit_options);
+}
+
+}  // namespace tamber

@@ -1,0 +1,102 @@
+#include "tamber/write/update.h"
+
+#include <fmt/format.h>
+
+#include "platform/arrow/compute.h"
+#include "platform/engine/project.h"
+#include "tamber-core/projection.h"
+#include "tamber-query/planner.h"
+#include "tamber/commit/commit.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/fragments.h"
+
+namespace tamber {
+namespace {
+
+// What a column is set to, as an expression of the column's type.
+Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, const std::string& name,
+                                const std::string& text) {
+  const Field* field = schema.field(name);
+  if (!field)
+    return fail(kInvalidInput, fmt::format("Column '{}' does not exist in dataset schema: {}", name, schema.display()));
+  if (name.contains('.'))
+    return fail(kNotSupported, fmt::format("Nested column references are not yet supported. Referenced: {}", name));
+  ExpressionPtr value = TRY(planner.parse_expression(text, TrailingText::Refuse));
+  TypePtr type = field->type();
+  if (value->kind == Expression::Kind::Literal && type->id == TypeId::FixedSizeList &&
+      is_nested(value->value->type->id)) {
+    // A vector of another length must not become a null.
+    auto vector = cast(value->value, type);
+    if (!vector)
+      return fail(kArrowError, fmt::format("Cast error: Failed to cast {} to {} during planning",
+                                           value->value->type->display(), type->display()));
+    return literal(*std::move(vector));
+  }
+  if (*TRY(planner.bind(value))->type() != *type) {
+    Expression cast{.kind = Expression::Kind::Cast, .args = {std::move(value)}, .type = type};
+    value = std::make_shared<const Expression>(std::move(cast));
+  }
+  return planner.optimize(value);
+}
+
+// Notes the addresses of the rows that pass, and takes them off.
+class CapturingStream final : public BatchStream {
+ public:
+  explicit CapturingStream(BatchStreamPtr input) : input_(std::move(input)) {
+    auto fields = input_->schema()->fields;
+    fields.pop_back();
+    schema_ = platform::schema(std::move(fields), input_->schema()->metadata);
+  }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+  Result<std::optional<RecordBatch>> next() override {
+    auto batch = TRY(input_->next());
+    if (!batch) return std::nullopt;
+    rows_.add(batch->columns.back()->as<uint64_t>());
+    batch->columns.pop_back();
+    batch->schema = schema_;
+    return batch;
+  }
+
+  const FoundRows& rows() const { return rows_; }
+
+ private:
+  BatchStreamPtr input_;
+  ArrowSchemaPtr schema_;
+  FoundRows rows_;
+};
+
+}  // namespace
+
+Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::string_view> condition,
+                                std::span<const std::pair<std::string, std::string>> values) {
+  const Schema& schema = *dataset.schema();
+  Planner planner(schema.to_arrow());
+  Scanner scanner{dataset};
+  scanner.with_row_address = true;
+  if (condition) scanner.filter = TRY(planner.parse_filter(*condition, TrailingText::Refuse));
+  std::map<std::string, ExpressionPtr> changed;
+  for (const auto& [name, text] : values) changed[name] = TRY(new_value(planner, schema, name, text));
+  if (changed.empty()) return fail(kInvalidInput, "No updates provided");
+
+  // All values are computed from the old row.
+  PlanNodePtr plan = TRY(scanner.plan());
+  std::vector<NamedExpression> columns;
+  for (const auto& field : plan->schema()->fields) {
+    auto found = changed.find(field->name);
+    columns.push_back(
+        {TRY(bind_expression(found == changed.end() ? column(field->name) : found->second, *plan->schema())),
+         field->name});
+  }
+  CapturingStream rows(TRY(project(std::move(plan), std::move(columns))->execute({})));
+  FileVersion version = TRY(dataset.manifest()->data_format.file_version());
+  op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
+  auto deleted = TRY(rows.rows().remove_from(dataset));
+  update.updated_fragments = std::move(deleted.left);
+  update.removed_fragment_ids = std::move(deleted.emptied);
+  Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};
+  CommitOptions options{.affected_rows = std::move(deleted.rows), .storage_version = version};
+  return UpdatedRows{TRY(commit(dataset, std::move(transaction), options)), deleted.num_rows};
+}
+
+}  // namespace tamber

@@ -1,0 +1,106 @@
+#include "tamber/write/updater.h"
+
+#include <fmt/format.h>
+
+#include "platform/arrow/compute.h"
+#include "platform/base/environment.h"
+#include "tamber-core/projection.h"
+
+namespace tamber {
+
+Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions& options) {
+  const Schema& table = *fragment.dataset().schema();
+  FragmentReadOptions read;
+  Schema schema = table;
+  if (options.columns) {
+    std::vector<std::string> names;
+    for (auto& name : *options.columns) {
+      if (name == kRowId)
+        read.with_row_id = true;
+      else if (name == kRowAddress)
+        read.with_row_address = true;
+      else
+        names.push_back(name);
+    }
+    schema = TRY(table.project(names));
+  }
+  if (std::ranges::any_of(schema.fields, [](auto& field) { return field.storage_class != StorageClass::Default; }))
+    return fail(kNotSupported, "adding columns whose value depends on scanning non-default storage");
+  // Without any column the batches still have to say how many rows they stand for.
+  if (schema.fields.empty() && !read.with_row_id) read.with_row_address = true;
+
+  FragmentReader reader = TRY(fragment.open(schema, read));
+  uint32_t batch_size =
+      options.batch_size ? *options.batch_size
+                         : static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", 8192, 1, UINT32_MAX));
+  auto rows = std::make_shared<FragmentRead>(TRY(reader.read({}, batch_size)));
+  LookAhead<Input> inputs(compute_width(), [rows, end = uint64_t(0)]() mutable -> Result<std::optional<Task<Input>>> {
+    auto batch = rows->next();
+    if (!batch) return std::nullopt;
+    end += batch->num_rows;
+    return Task<Input>(jobs(), [batch = std::move(*batch), end]() mutable -> Result<Input> {
+      return Input{TRY(batch.read()), end};
+    });
+  });
+  return Updater(fragment, std::move(reader), std::move(inputs), options.write_schema);
+}
+
+Result<std::optional<RecordBatch>> Updater::next() {
+  if (given_) return fail(kInternalError, "Fragment Updater: the last batch has got no values yet");
+  do {
+    given_ = TRY(inputs_.next());
+    // Where all rows are deleted there is nothing to ask for; the next values fill the gap.
+  } while (given_ && given_->batch.num_rows == 0);
+  if (!given_) return std::nullopt;
+  return given_->batch;
+}
+
+Result<> Updater::update(const RecordBatch& values) {
+  if (!given_) return fail(kIo, "Fragment Updater: no input data is available before update");
+  if (values.num_rows != given_->batch.num_rows)
+    return fail(kIo, fmt::format("Fragment Updater: new batch has different size with the source batch: {} != {}",
+                                 given_->batch.num_rows, values.num_rows));
+  if (!writer_) TRY(start_file(*values.schema));
+  TRY(write_up_to(given_->end, values));
+  last_row_ = values.slice(values.num_rows - 1, 1);
+  given_.reset();
+  return {};
+}
+
+Result<> Updater::start_file(const ArrowSchema& values) {
+  const Manifest& manifest = *fragment_.dataset().manifest();
+  if (!write_schema_) {
+    Schema all = TRY(manifest.schema->merge(values));
+    all.assign_missing_ids(manifest.max_field_id());
+    TRY(all.validate());
+    write_schema_ = std::make_shared<const Schema>(TRY(all.project(values)));
+  }
+  writer_.emplace(TRY(DataFileWriter::create(*fragment_.dataset().store(), fragment_.dataset().base(), *write_schema_,
+                                             TRY(manifest.data_format.file_version()))));
+  return {};
+}
+
+// Writes the values to the rows that are not deleted between what is written and `end`, and copies to the others.
+Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
+  uint64_t begin = std::exchange(written_, end);
+  if (end - begin == values.num_rows) return writer_->write(values);
+  std::vector<uint32_t> rows;
+  rows.reserve(end - begin);
+  uint32_t next = 0;
+  for (uint64_t offset = begin; offset < end; ++offset) {
+    bool deleted = reader_.deletions()->contains(static_cast<uint32_t>(offset));
+    rows.push_back(deleted ? (next ? next - 1 : 0) : next++);
+  }
+  return writer_->write(TRY(take(values, rows)));
+}
+
+Result<Fragment> Updater::finish() {
+  Fragment record = fragment_.record();
+  if (!writer_) return record;
+  if (given_ || TRY(next())) return fail(kInternalError, "Fragment Updater: rows are left without values");
+  if (written_ < reader_.physical_rows()) TRY(write_up_to(reader_.physical_rows(), *last_row_));
+  record.files.push_back(TRY(writer_->finish()));
+  return record;
+}
+
+}  // namespace tamber

@@ -1,0 +1,407 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "platform/arrow/text.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/insert.h"
+#include "tamber/write/update.h"
+
+namespace tamber {
+namespace {
+
+using Values = std::vector<std::pair<std::string, std::string>>;
+template <class Change>
+struct Refused {
+  Change change;
+  const char* text;
+};
+
+// `id` may not be null, `s` and the members of `p` may.
+ArrowSchemaPtr columns() {
+  return schema({field("id", int32(), false), field("s", utf8()),
+                 field("p", struct_type({field("x", int32()), field("y", int32())}))});
+}
+
+Result<Dataset> add(const Dataset& table, const ArrowSchemaPtr& columns, std::string_view rows,
+                    InsertOptions options = {.mode = WriteMode::Append}) {
+  auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
+  return insert(table, *stream, options);
+}
+
+// Two fragments with the ids 0 to 2 and 3 to 5.
+Dataset make_table() {
+  auto rows = [](int from) {
+    std::string json;
+    for (int id = from; id < from + 3; ++id)
+      json += fmt::format(R"({}{{"id":{},"s":"n{}","p":{{"x":{},"y":{}}}}})", id == from ? "" : ",", id, id, id, -id);
+    return "[" + json + "]";
+  };
+  auto stream = stream_of(columns(), {parse_batch(columns(), rows(0)).value()});
+  return add(insert("memory:///table", *stream, {}).value(), columns(), rows(3)).value();
+}
+
+// The rows in their order, or the error.
+std::string read(const Result<Dataset>& table, std::optional<std::vector<std::string>> columns = {}) {
+  if (!table) return table.error().display();
+  auto stream = Scanner{.dataset = *table, .columns = std::move(columns)}.stream();
+  if (!stream) return stream.error().display();
+  auto batches = collect(**stream);
+  if (!batches) return batches.error().display();
+  return to_json(concat((*stream)->schema(), *batches).value());
+}
+void expect_refused(const Result<Dataset>& result, std::string_view text) {
+  EXPECT_TRUE(!result && result.error().display().contains(text)) << read(result) << "\nshould say " << text;
+}
+std::string ids(const Result<Dataset>& table) {
+  std::string text = read(table, {{"id"}});
+  std::erase_if(text, [](char c) { return !isdigit(c) && c != ',' && c != '-'; });
+  return text;
+}
+
+Result<Dataset> update(const Dataset& table, std::optional<std::string_view> condition, const Values& values) {
+  return TRY(update_rows(table, condition, values)).dataset;
+}
+
+TEST(Insert, FindsColumnsByName) {
+  Dataset table = delete_rows(make_table(), "id > 0").value();
+  auto other = schema({field("p", struct_type({field("y", int32()), field("x", int32())})), field("id", int32())});
+  EXPECT_EQ(read(add(table, other, R"([{"p":{"y":7,"x":8},"id":9}])")),
+            R"([{"id":0,"s":"n0","p":{"x":0,"y":0}},{"id":9,"s":null,"p":{"x":8,"y":7}}])");
+  // Beside the row that the other writer added.
+  auto less = schema({field("id", int32()), field("p", struct_type({field("y", int32())}))});
+  EXPECT_EQ(read(add(table, less, R"([{"p":{"y":7},"id":9}])")),
+            R"([{"id":0,"s":"n0","p":{"x":0,"y":0}},{"id":9,"s":null,"p":{"x":8,"y":7}},)"
+            R"({"id":9,"s":null,"p":{"x":null,"y":7}}])");
+}
+
+TEST(Insert, LeavesOutStructsAsIfTheyWereNull) {
+  Dataset table = add(make_table(), schema({field("id", int32())}), R"([{"id":9}])").value();
+  table = add(table, columns(), R"([{"id":9,"p":null}])").value();
+  table = delete_rows(table, "id < 9").value();
+  std::string nulls = R"([{"p":{"x":null,"y":null}},{"p":{"x":null,"y":null}}])";
+  EXPECT_EQ(read(table, {{"p"}}), nulls);
+  EXPECT_EQ(read(update(table, {}, {{"s", "'new'"}}), {{"p"}}), nulls);
+}
+
+TEST(Insert, FillsWhatItemsLack) {
+  using Make = TypePtr (*)(ArrowFieldPtr);
+  for (Make list_of : {Make(list), Make(large_list)}) {
+    auto columns = [&](std::vector<ArrowFieldPtr> members) {
+      TypePtr lists = list_of(item_field(struct_type(std::move(members))));
+      return schema({field("l", lists), field("p", struct_type({field("l", lists)}))});
+    };
+    auto x = field("x", int32()), y = field("y", int32());
+    auto whole = columns({x, y});
+    auto stream = stream_of(whole, {make_empty(whole)});
+    Dataset table = insert("memory:///table", *stream, {}).value();
+    EXPECT_EQ(read(add(table, columns({y}), R"([{"l":[{"y":1},{"y":2}],"p":{"l":[{"y":3}]}}])")),
+              R"([{"l":[{"x":null,"y":1},{"x":null,"y":2}],"p":{"l":[{"x":null,"y":3}]}}])");
+  }
+}
+
+TEST(Insert, RefusesWhatWouldNotComeBack) {
+  Dataset table = make_table();
+  auto id = [](TypePtr type) { return schema({field("id", std::move(type))}); };
+  expect_refused(add(table, id(int32()), R"([{"id":9},{"id":null}])"), "contained null values");
+  expect_refused(add(table, id(int64()), R"([{"id":9}])"), "Append with different schema: ");
+  expect_refused(add(table, schema({field("s", utf8())}), R"([{"s":"x"}])"), "Append with different schema: ");
+  expect_refused(add(table, id(int32()), "[]", {}), "Dataset already exists: ");
+  for (auto& bad : {schema({field("p", struct_type({field("x", int32()), field("x", int32())}))}),
+                    schema({field("_rowid", uint64())}), schema({field("_rowaddr", uint64())})}) {
+    RecordBatch rows = make_empty(bad);
+    auto stream = stream_of(bad, {rows});
+    EXPECT_FALSE(insert("memory:///bad", *stream, {}));
+    EXPECT_FALSE(add(table, bad, "[]", {.mode = WriteMode::Overwrite}));
+  }
+  EXPECT_EQ(table.latest_version().value(), 2u);
+}
+
+TEST(Insert, CutsFilesAtTheirLimit) {
+  Dataset table = add(make_table(), columns(), R"([{"id":6},{"id":7},{"id":8},{"id":9},{"id":10}])",
+                      {.mode = WriteMode::Overwrite, .limits = {.max_rows = 2}})
+                      .value();
+  EXPECT_EQ(ids(table), "6,7,8,9,10");
+  EXPECT_EQ(table.fragments().size(), 3u);
+}
+
+TEST(Update, ChangesTheRowsThatPassAndNoOthers) {
+  Dataset table = delete_rows(make_table(), "id = 1").value();
+  table = update(table, "id IN (1, 2, 4)", {{"id", "p.x + 10"}, {"s", "CAST(id AS STRING)"}}).value();
+  EXPECT_EQ(read(table), R"([{"id":0,"s":"n0","p":{"x":0,"y":0}},{"id":3,"s":"n3","p":{"x":3,"y":-3}},)"
+                         R"({"id":5,"s":"n5","p":{"x":5,"y":-5}},{"id":12,"s":"2","p":{"x":2,"y":-2}},)"
+                         R"({"id":14,"s":"4","p":{"x":4,"y":-4}}])");
+  auto none = update_rows(table, "id = 1", Values{{"id", "7"}}).value();
+  EXPECT_EQ(none.num_rows, 0u);
+  EXPECT_EQ(none.dataset.version(), table.version() + 1);
+  EXPECT_EQ(ids(update(none.dataset, {}, {{"id", "-id"}})), "0,-3,-5,-12,-14");
+}
+
+TEST(Update, SetsVectorsOfTheirLengthOnly) {
+  auto vectors = schema({field("v", fixed_size_list(item_field(float32()), 2))});
+  auto stream = stream_of(vectors, {parse_batch(vectors, R"([{"v":[1,2]},{"v":null}])").value()});
+  Dataset table = insert("memory:///vectors", *stream, {}).value();
+  for (const char* value : {"[1, 2, 3]", "[1]", "[]", "1"}) expect_refused(update(table, {}, {{"v", value}}), "");
+  EXPECT_EQ(read(update(table, "v IS NULL", {{"v", "[-3, 4]"}})), R"([{"v":[1.0,2.0]},{"v":[-3.0,4.0]}])");
+}
+
+TEST(Update, RefusesWhatItCannotDo) {
+  Dataset table = make_table();
+  const Refused<Values> cases[] = {
+      {{}, "No updates provided"},
+      {{{"nope", "1"}}, "Column 'nope' does not exist in dataset schema: "},
+      {{{"p.x", "1"}}, "Nested column references are not yet supported. Referenced: p.x"},
+      {{{"id", "NULL"}}, "contained null values"},
+      {{{"id", "2147483647 + id"}}, "Overflow"},
+      {{{"id", "1 + "}}, "sql parser error"},
+      {{{"id", "1 adn 2"}}, "Expression is not valid"},
+      {{{"_rowaddr", "1"}}, "does not exist"},
+  };
+  for (auto& [values, text] : cases) expect_refused(update(table, {}, values), text);
+  EXPECT_EQ(table.latest_version().value(), 2u);
+}
+
+// What two writers that read the same version make of it.
+TEST(Writers, ReconcileOrSaySo) {
+  using Write = std::function<Result<Dataset>(const Dataset&)>;
+  auto set = [](std::string where, std::string value) -> Write {
+    return [=](const Dataset& table) { return update(table, where, {{"id", value}}); };
+  };
+  auto drop = [](std::string where) -> Write {
+    return [=](const Dataset& table) { return delete_rows(table, where); };
+  };
+  Write more = [](const Dataset& table) { return add(table, schema({field("id", int32())}), R"([{"id":9}])"); };
+  auto grow = [](std::string value) -> Write {
+    return [=](const Dataset& table) { return add_columns(table, Values{{"n", value}}); };
+  };
+  const std::string retry = "Retryable commit conflict";
+  const std::tuple<Write, Write, std::string> cases[] = {
+      {set("id = 0", "10"), set("id = 1", "11"), "2,3,4,5,10,11"},
+      {set("id = 0", "10"), set("id = 0", "11"), retry},
+      {set("id < 3", "id + 10"), set("id < 3", "id + 20"), retry},
+      {set("id = 0", "10"), drop("id = 0"), retry},
+      {drop("id = 0"), set("id = 1", "11"), "2,3,4,5,11"},
+      {drop("id = 0"), drop("id = 0"), retry},
+      {drop("id < 3"), set("id = 4", "14"), "3,5,14"},
+      {more, set("true", "id + 10"), "9,10,11,12,13,14,15"},
+      {grow("id"), drop("id = 0"), retry},
+      {more, grow("id"), retry},
+      {grow("CAST(NULL AS INT)"), more, "0,1,2,3,4,5,9"},
+      // The new rows would have no value where there must be one.
+      {grow("id"), more, retry},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    auto& [first, second, expected] = cases[i];
+    Dataset table = make_table();
+    ASSERT_TRUE(first(table));
+    auto result = second(table);
+    std::string text = result                                        ? ids(result)
+                       : result.error().is(kRetryableCommitConflict) ? retry
+                                                                     : result.error().display();
+    EXPECT_EQ(text, expected) << "case " << i;
+  }
+}
+
+TEST(Columns, AreComputedForEveryRow) {
+  Dataset table = delete_rows(make_table(), "id IN (0, 4, 5)").value();
+  table = add_columns(table, Values{{"double", "id * 2"}, {"one", "1"}, {"xy", "p.x - p.y"}}).value();
+  EXPECT_EQ(read(table, {{"id", "double", "one", "xy"}}),
+            R"([{"id":1,"double":2,"one":1,"xy":2},{"id":2,"double":4,"one":1,"xy":4},)"
+            R"({"id":3,"double":6,"one":1,"xy":6}])");
+  table = add_columns(table, Values{{"two", "2"}}).value();
+  EXPECT_EQ(read(table, {{"two"}}), R"([{"two":2},{"two":2},{"two":2}])");
+  EXPECT_EQ(read(update(table, "id = 2", {{"double", "0"}}), {{"id", "double"}}),
+            R"([{"id":1,"double":2},{"id":3,"double":6},{"id":2,"double":0}])");
+}
+
+TEST(Columns, KeepTheirValuesThroughNewNames) {
+  Dataset table = delete_rows(make_table(), "id > 1").value();
+  const ColumnChange swap[] = {{"id", "s"}, {"s", "id"}, {"p.x", "z"}};
+  table = alter_columns(table, swap).value();
+  EXPECT_EQ(read(table), R"([{"s":0,"id":"n0","p":{"z":0,"y":0}},{"s":1,"id":"n1","p":{"z":1,"y":-1}}])");
+  // What was dropped does not come back under its old name.
+  table = drop_columns(table, std::vector<std::string>{"id", "p.z"}).value();
+  EXPECT_EQ(read(table), R"([{"s":0,"p":{"y":0}},{"s":1,"p":{"y":-1}}])");
+  table = add_columns(table, Values{{"id", "CAST(NULL AS STRING)"}}).value();
+  EXPECT_EQ(read(table, {{"s", "id"}}), R"([{"s":0,"id":null},{"s":1,"id":null}])");
+}
+
+TEST(Columns, ReadAsNullsWhereTheRestOfTheirStructWasDropped) {
+  auto less = schema({field("id", int32()), field("p", struct_type({field("x", int32())}))});
+  Dataset table = add(delete_rows(make_table(), "id > 0").value(), less, R"([{"id":9,"p":{"x":7}}])").value();
+  EXPECT_EQ(read(drop_columns(table, std::vector<std::string>{"s", "p.x"})),
+            R"([{"id":0,"p":{"y":0}},{"id":9,"p":{"y":null}}])");
+}
+
+TEST(Columns, RefuseWhatWouldHideOthers) {
+  Dataset table = make_table();
+  const Refused<ColumnChange> changes[] = {
+      {{"nope", "x"}, R"(Column "nope" does not exist in the dataset)"},
+      {{"s", {}, false}, R"(Column "s" is already nullable and thus cannot be made non-nullable)"},
+      {{"s", "id"}, "Duplicate field name"},
+      {{"p.x", "y"}, "Duplicate field name"},
+      {{"s", "a.b"}, "cannot contain `.`"},
+      {{"s", "_rowid"}, "_rowid"},
+  };
+  for (auto& [change, text] : changes) expect_refused(alter_columns(table, {&change, 1}), text);
+  const Refused<Values> added[] = {
+      {{{"s", "1"}}, "Column s already exists in the dataset"},
+      {{{"a", "1"}, {"a", "2"}}, "added twice"},
+      {{{"a", "nope"}}, "nope"},
+      {{{"_rowaddr", "1"}}, "_rowaddr"},
+      {{{"a", "1 adn 2"}}, "not valid"},
+  };
+  for (auto& [values, text] : added) expect_refused(add_columns(table, values), text);
+  const Refused<std::vector<std::string>> dropped[] = {
+      {{"s", "nope"}, "Column nope does not exist in the dataset"},
+      {{"id", "s", "p"}, "Cannot drop all columns from a dataset"},
+  };
+  for (auto& [names, text] : dropped) expect_refused(drop_columns(table, names), text);
+  EXPECT_EQ(table.latest_version().value(), 2u);
+}
+
+TEST(Columns, InListsGoWithTheirListOnly) {
+  auto columns = schema({field("id", int32()), field("l", list(item_field(struct_type({field("x", int32())}))))});
+  auto stream = stream_of(columns, {parse_batch(columns, R"([{"id":1,"l":[{"x":2}]}])").value()});
+  Dataset table = insert("memory:///lists", *stream, {}).value();
+  expect_refused(drop_columns(table, std::vector<std::string>{"l.item.x"}), "lies inside a list");
+  EXPECT_EQ(read(drop_columns(table, std::vector<std::string>{"l"})), R"([{"id":1}])");
+}
+
+TEST(Delete, TakesConditionsOnly) {
+  Dataset table = make_table();
+  EXPECT_EQ(ids(delete_rows(table, " TRUE ")), "");
+  for (const char* condition : {"1", "id", "id = 1 adn s = 'x'", "id = 1 LIMIT 1", "", "id ="}) {
+    Dataset fresh = make_table();
+    EXPECT_FALSE(delete_rows(fresh, condition)) << condition;
+  }
+  for (const char* condition : {"false", "NULL", "id = NULL", "s = 'n'"})
+    EXPECT_EQ(ids(delete_rows(make_table(), condition)), "0,1,2,3,4,5") << condition;
+}
+
+// Rows as numbers by column name, changed by the same writes as a table.
+using Row = std::map<std::string, std::optional<int64_t>>;
+
+std::vector<Row> rows_of(const Dataset& table) {
+  auto stream = Scanner{table}.stream().value();
+  std::vector<Row> rows;
+  auto batches = collect(*stream).value();
+  for (auto& batch : batches)
+    for (size_t i = 0; i < batch.num_rows; ++i) {
+      Row& row = rows.emplace_back();
+      for (size_t c = 0; c < batch.columns.size(); ++c) {
+        auto& value = row[batch.schema->fields[c]->name];
+        if (batch.columns[c]->is_valid(i)) value = batch.column<int64_t>(c)[i];
+      }
+    }
+  std::ranges::sort(rows);
+  return rows;
+}
+
+TEST(Writes, LeaveWhatAListOfRowsWould) {
+  for (uint32_t seed = 0; seed < 5; ++seed) {
+    std::mt19937 random(seed);
+    auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
+    ArrowSchemaPtr columns = schema({field("id", int64(), false), field("n", int64())});
+    auto stream = stream_of(columns, {});
+    Dataset table = insert("memory:///random", *stream, {}).value();
+    std::vector<Row> rows;
+    int64_t next_id = 0, next_name = 0;
+    for (int step = 0; step < 40; ++step) {
+      columns = table.schema()->to_arrow();
+      auto condition = [&]() -> std::pair<std::string, std::function<bool(const Row&)>> {
+        int64_t k = below(5) + 2, r = below(k);
+        if (below(3) == 0) return {"n IS NULL", [](const Row& row) { return !row.at("n"); }};
+        if (below(3) == 0) return {fmt::format("n > {}", r), [=](const Row& row) { return row.at("n") > r; }};
+        return {fmt::format("id % {} = {}", k, r), [=](const Row& row) { return *row.at("id") % k == r; }};
+      };
+      std::string name = columns->fields.back()->name, what;
+      Result<Dataset> made = table;
+      switch (below(9)) {
+        case 0:
+        case 1:
+        case 2: {  // add, without some columns and in any order
+          auto fields = columns->fields;
+          std::erase_if(fields, [&](auto& field) { return field->nullable && below(4) == 0; });
+          std::ranges::shuffle(fields, random);
+          std::string json;
+          for (int64_t i = below(12); i >= 0; --i) {
+            Row row;
+            for (auto& field : columns->fields) row[field->name];
+            json += json.empty() ? "[{" : "},{";
+            for (auto& field : fields) {
+              auto& value = row[field->name];
+              if (!field->nullable || below(4)) value = field->name == "id" ? next_id++ : below(20);
+              json += fmt::format(R"({}"{}":{})", field == fields[0] ? "" : ",", field->name,
+                                  value ? std::to_string(*value) : "null");
+            }
+            rows.push_back(row);
+          }
+          what = "add " + json;
+          made = add(table, schema(fields), json + "}]",
+                     {.mode = WriteMode::Append, .limits = {.max_rows = static_cast<uint64_t>(1 + below(6))}});
+          break;
+        }
+        case 3:
+        case 4: {  // columns from each other
+          auto [text, holds] = condition();
+          what = fmt::format("update n, {} where {}", name, text);
+          made = update(table, text, name == "n" ? Values{{"n", "id + 1"}} : Values{{"n", "id + 1"}, {name, "id * 3"}});
+          for (Row& row : rows) {
+            if (!holds(row)) continue;
+            row["n"] = *row["id"] + 1;
+            if (name != "n") row[name] = *row["id"] * 3;
+          }
+          break;
+        }
+        case 5: {
+          auto [text, holds] = condition();
+          what = "delete " + text;
+          made = delete_rows(table, text);
+          std::erase_if(rows, holds);
+          break;
+        }
+        case 6: {
+          std::string added = fmt::format("c{}", next_name++);
+          bool is_null = below(2);
+          what = "grow " + added;
+          made = add_columns(table, Values{{added, is_null ? "CAST(NULL AS BIGINT)" : "n * 2"}});
+          for (Row& row : rows) row[added] = !is_null && row["n"] ? std::optional(*row["n"] * 2) : std::nullopt;
+          break;
+        }
+        case 7: {
+          if (name == "n") continue;
+          what = "drop " + name;
+          made = drop_columns(table, {&name, 1});
+          for (Row& row : rows) row.erase(name);
+          break;
+        }
+        case 8: {
+          if (name == "n") continue;
+          ColumnChange change{name, fmt::format("c{}", next_name++)};
+          what = fmt::format("rename {} to {}", name, *change.new_name);
+          made = alter_columns(table, {&change, 1});
+          for (Row& row : rows) {
+            auto node = row.extract(name);
+            node.key() = *change.new_name;
+            row.insert(std::move(node));
+          }
+          break;
+        }
+      }
+      ASSERT_TRUE(made) << made.error().display() << ", seed " << seed << ", " << what;
+      table = *std::move(made);
+      std::ranges::sort(rows);
+      ASSERT_EQ(rows_of(table), rows) << "seed " << seed << ", step " << step << ", " << what;
+      ASSERT_EQ(table.count_rows().value(), rows.size());
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tamber
