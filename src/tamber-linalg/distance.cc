@@ -237,20 +237,29 @@ struct QueryVector::Kernels {
     return type == DistanceType::Cosine ? cosine<Element> : dot<Element>;
   }
 
+  // Takes the vector's items.
   template <class Element>
-  static void prepare(QueryVector& query, DistanceType type, const Array& values, Sums sums) {
+  static void prepare(QueryVector& query, Buffer values) {
     using Number = Number<Element>;
-    auto elements = values.as<Element>();
-    std::vector<Number> wide;
-    wide.reserve(elements.size());
-    for (Element element : elements) wide.push_back(static_cast<Number>(element));
+    auto* elements = reinterpret_cast<const Element*>(values.data());
+    size_t dimension = query.dimension_;
     // Half-precision norms have more lanes than others.
     if constexpr (std::is_same_v<Element, Float16>)
-      query.norm_ = std::sqrt(sum_terms<Product>(elements.data(), elements.data(), elements.size()));
+      query.norm_ = std::sqrt(sum_terms<Product>(elements, elements, dimension));
+    if constexpr (std::is_same_v<Element, Number>)
+      query.values_ = std::move(values);
     else
-      query.norm_ = static_cast<float>(std::sqrt(sum_terms<Product>(wide.data(), wide.data(), wide.size())));
-    query.values_ = Buffer::adopt(std::move(wide));
-    query.compare_ = choose<Element>(type, elements.size(), sums);
+      query.values_ = Buffer::adopt(std::vector<Number>(elements, elements + dimension));
+    if constexpr (!std::is_same_v<Element, Float16>) {
+      auto* wide = reinterpret_cast<const Number*>(query.values_.data());
+      query.norm_ = static_cast<float>(std::sqrt(sum_terms<Product>(wide, wide, dimension)));
+    }
+  }
+
+  template <class Element>
+  static void set_up(QueryVector& query, DistanceType type, Sums sums) {
+    query.prepare_ = prepare<Element>;
+    query.compare_ = choose<Element>(type, query.dimension_, sums);
   }
 };
 
@@ -262,22 +271,29 @@ Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, Su
   TypeId element = values.type->id;
   bool bytes = type == DistanceType::Hamming;
   if (bytes && element == TypeId::UInt8) {
-    query.values_ = values.values;
+    query.prepare_ = [](QueryVector& query, Buffer values) { query.values_ = std::move(values); };
     query.compare_ = Kernels::hamming;
   } else if (!bytes && element == TypeId::Float16) {
-    Kernels::prepare<Float16>(query, type, values, sums);
+    Kernels::set_up<Float16>(query, type, sums);
   } else if (!bytes && element == TypeId::Float32) {
-    Kernels::prepare<float>(query, type, values, sums);
+    Kernels::set_up<float>(query, type, sums);
   } else if (!bytes && element == TypeId::Float64) {
-    Kernels::prepare<double>(query, type, values, sums);
+    Kernels::set_up<double>(query, type, sums);
   } else if (!bytes && element == TypeId::Int8) {
-    Kernels::prepare<int8_t>(query, type, values, sums);
+    Kernels::set_up<int8_t>(query, type, sums);
   } else if (type == DistanceType::L2) {
     return fail(kCompute, "Unsupported data type: " + values.type->display());
   } else {
     const char* colon = type == DistanceType::Cosine ? "" : ":";
     return fail(kInvalidArgument, std::string("Unsupported data type") + colon + " " + values.type->display());
   }
+  query.prepare_(query, values.values);
+  return query;
+}
+
+QueryVector QueryVector::of_same_kind(const void* vector) const {
+  QueryVector query = *this;
+  prepare_(query, Buffer(nullptr, vector, vector_bytes_));
   return query;
 }
 

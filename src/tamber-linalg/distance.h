@@ -28,6 +28,9 @@ class QueryVector {
   // and for a vector without items.
   static Result<QueryVector> make(DistanceType type, const Array& values, Sums sums = Sums::Rows);
 
+  // The same for another vector of this type and dimension. Those of Float32 and Float64 are not copied: it must stay.
+  QueryVector of_same_kind(const void* vector) const;
+
   // Writes the distance of each of `count` vectors, which lie one after the other and have this one's type and
   // dimension. Allocates nothing, and is as fast as memory.
   void distances(const void* vectors, size_t count, float* distances) const {
@@ -49,6 +52,7 @@ class QueryVector {
   size_t vector_bytes_ = 0;
   float norm_ = 0;  // for Cosine
   Compare compare_ = nullptr;
+  void (*prepare_)(QueryVector& query, Buffer values) = nullptr;
 };
 
 }  // namespace tamber
