@@ -18,6 +18,11 @@ Result<Message> decode(std::span<const uint8_t> bytes) {
   TRY(decode(bytes, message));
   return message;
 }
+// One that another message holds as bytes.
+template <class Message>
+Result<Message> decode(std::string_view bytes) {
+  return decode<Message>(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
+}
 
 // Appends the message. Fails where it would be too large ever to be read again.
 Result<> encode(const google::protobuf::MessageLite& message, MutableBuffer& into);

@@ -121,7 +121,7 @@ FileReader open_rows() {
 // All cores, each taking the next batch when it has done with one: as BM_ReadPlainFile does.
 void BM_ReadAll(benchmark::State& state) {
   auto reader = open_rows();
-  auto projection = FileProjection::whole(reader.metadata()->schema);
+  auto projection = FileProjection::whole(*reader.metadata());
   for (auto _ : state) {
     auto read = reader.read(RowSelection(), static_cast<uint32_t>(state.range(0)), projection).value();
     std::mutex mutex;
@@ -144,7 +144,7 @@ void BM_ReadAll(benchmark::State& state) {
 // One consumer that gets the batches in order, as queries do.
 void BM_ReadAllInOrder(benchmark::State& state) {
   auto reader = open_rows();
-  auto projection = FileProjection::whole(reader.metadata()->schema);
+  auto projection = FileProjection::whole(*reader.metadata());
   for (auto _ : state) {
     auto read = reader.read(RowSelection(), static_cast<uint32_t>(state.range(0)), projection).value();
     LookAhead<RecordBatch> ahead(compute_width() + 1, [&]() -> Result<std::optional<Task<RecordBatch>>> {
@@ -160,7 +160,7 @@ void BM_ReadAllInOrder(benchmark::State& state) {
 
 void BM_Take10000(benchmark::State& state) {
   auto reader = open_rows();
-  auto projection = FileProjection::whole(reader.metadata()->schema);
+  auto projection = FileProjection::whole(*reader.metadata());
   std::mt19937 random(2);
   for (auto _ : state) {
     std::vector<uint32_t> rows(10'000);

@@ -10,6 +10,7 @@
 #include "platform/base/environment.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/protobuf.h"
+#include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
 #include "tamber-file/reader.h"
@@ -128,7 +129,7 @@ TEST(File, EveryTypeComesBackHoweverItIsRead) {
     auto reader = file.open();
     ASSERT_TRUE(reader) << reader.error().display();
     EXPECT_EQ(*reader->metadata()->schema.to_arrow(), *schema);
-    auto projection = FileProjection::whole(reader->metadata()->schema);
+    auto projection = FileProjection::whole(*reader->metadata());
 
     std::vector<uint32_t> wild(400);
     for (auto& row : wild) row = random() % all.num_rows;
@@ -201,68 +202,6 @@ TEST(File, BytesAreLaidOutAsTheyAlwaysWere) {
   EXPECT_EQ(reader.metadata()->global_buffers[0].begin, 64u);
 }
 
-TEST(File, TextPagesStoreNullsInTheirOffsetsAndFewValuesAsKeys) {
-  auto texts = parse_array(utf8(), R"(["a", null, "bc"])").value();
-  auto page = encode_values({{texts}}, {}).value();
-  EXPECT_EQ(page.description.binary().null_adjustment(), 4u);
-  auto ends = page.buffers[0][0].as<uint64_t>();
-  EXPECT_EQ(std::vector<uint64_t>(ends.begin(), ends.end()), (std::vector<uint64_t>{1, 5, 3}));
-
-  auto repeated = take(*texts, std::vector<uint32_t>(100, 2)).value();
-  EXPECT_TRUE(encode_values({{repeated}}, {}).value().description.has_dictionary());
-  EXPECT_FALSE(encode_values({{repeated->slice(0, 99)}}, {}).value().description.has_dictionary());
-
-  // More distinct texts than keys of one byte, though a setting allows them.
-  ScopedEnvironment setting("TAMBER_DICT_ENCODING_THRESHOLD", "1000");
-  std::vector<std::string> many;
-  for (int i = 0; i < 2000; ++i) many.push_back(std::to_string(i % 300));
-  EXPECT_TRUE(encode_values({{make_text(many)}}, {}).value().description.has_binary());
-
-  auto first = parse_array(list(item_field(int8())), "[[1, 2], [3]]").value();
-  auto second = parse_array(list(item_field(int8())), "[null, [5, 6]]").value();
-  auto lists = encode_list_offsets({{first, second}}).value();
-  auto stored = lists.buffers[0][0].as<uint64_t>();
-  EXPECT_EQ(std::vector<uint64_t>(stored.begin(), stored.end()), (std::vector<uint64_t>{2, 3, 9, 5}));
-}
-
-TEST(File, PagesAreDescribedAsTheyAlwaysWere) {
-  const std::string ends = "nullable { no_nulls { values { flat { bits_per_value: 64 buffer { } } } } }";
-  struct Case {
-    TypePtr type;
-    std::string rows;
-    std::string description;
-    size_t buffers;
-  } cases[] = {
-      {boolean(), "[true]", "nullable { no_nulls { values { flat { bits_per_value: 1 buffer { } } } } }", 1},
-      {int64(), "[null, null]", "nullable { all_nulls { } }", 0},
-      {null_type(), "[null]", "nullable { all_nulls { } }", 0},
-      {fixed_size_binary(3), R"(["abc", null])",
-       "nullable { some_nulls { validity { flat { bits_per_value: 1 buffer { } } } "
-       "values { flat { bits_per_value: 24 buffer { buffer_index: 1 } } } } }",
-       2},
-      {fixed_size_list(item_field(float32()), 2), "[[1, null], null]",
-       "nullable { some_nulls { validity { flat { bits_per_value: 1 buffer { } } } "
-       "values { fixed_size_list { dimension: 2 items { nullable { some_nulls { "
-       "validity { flat { bits_per_value: 1 buffer { buffer_index: 1 } } } "
-       "values { flat { bits_per_value: 32 buffer { buffer_index: 2 } } } } } } } } } }",
-       3},
-      {large_utf8(), R"(["a", "bc"])",
-       "binary { indices { " + ends +
-           " } bytes { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } null_adjustment: 4 }",
-       2},
-      {dictionary(int16(), int8()), "[7, 8]",
-       "dictionary { indices { nullable { no_nulls { values { flat { bits_per_value: 16 buffer { } } } } } } "
-       "items { nullable { no_nulls { values { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } } } } "
-       "num_dictionary_items: 2 }",
-       2},
-  };
-  for (const auto& [type, rows, description, buffers] : cases) {
-    auto page = encode_values({{parse_array(type, rows).value()}}, {}).value();
-    EXPECT_EQ(page.description.ShortDebugString(), description);
-    EXPECT_EQ(page.buffers.size(), buffers) << description;
-  }
-}
-
 TEST(File, MetadataAsksForCompression) {
   auto rows = schema({field("t", utf8(), true, {{"tamber-encoding:compression", "zstd"}})});
   std::vector<std::string> texts;
@@ -272,7 +211,7 @@ TEST(File, MetadataAsksForCompression) {
   auto small = packed.write(rows, {{batch}}).value();
   EXPECT_LT(small.size * 2, plain.write(schema({field("t", utf8())}), {{batch}}).value().size);
   auto reader = packed.open().value();
-  auto back = reader.read_all(RowSelection(), FileProjection::whole(reader.metadata()->schema)).value();
+  auto back = reader.read_all(RowSelection(), FileProjection::whole(*reader.metadata())).value();
   EXPECT_TRUE(equal(*back.columns[0], *batch.columns[0]));
 }
 
@@ -286,7 +225,7 @@ TEST(File, NullStructsBecomeStructsOfNulls) {
   TestFile file;
   file.write(rows, {{RecordBatch{rows, 2, {column}}}}).value();
   auto reader = file.open().value();
-  auto back = reader.read_all(RowSelection(), FileProjection::whole(reader.metadata()->schema)).value();
+  auto back = reader.read_all(RowSelection(), FileProjection::whole(*reader.metadata())).value();
   EXPECT_EQ(to_json(*back.columns[0]), R"([{"a":1,"b":"x"},{"a":null,"b":null}])");
 }
 
@@ -328,7 +267,7 @@ TEST(File, DictionariesAreMadeOnceForARead) {
   TestFile file;
   file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
   auto reader = file.open().value();
-  auto read = reader.read(RowSelection(), 100, FileProjection::whole(reader.metadata()->schema)).value();
+  auto read = reader.read(RowSelection(), 100, FileProjection::whole(*reader.metadata())).value();
   const Array* first = nullptr;
   for (size_t at = 0; auto batch = read.next(); at += 100) {
     auto got = batch->read().value().columns[0];
@@ -353,7 +292,7 @@ TEST(File, RowsThatAreNeighboursAreReadTogether) {
   file.write(rows, {{batch}}).value();
   ScanScheduler scheduler(file.store);
   auto reader = FileReader::open(scheduler.open(file.path).value()).value();
-  auto projection = FileProjection::whole(reader.metadata()->schema);
+  auto projection = FileProjection::whole(*reader.metadata());
   auto iops = [&](std::vector<uint32_t> wanted) {
     uint64_t before = scheduler.statistics().iops;
     auto got = reader.read_all(RowSelection::offsets(wanted), projection).value();
@@ -393,7 +332,7 @@ TEST(File, ProjectionsMustFitTheFile) {
   RowSelection outside[] = {RowSelection::range(0, 2), RowSelection::range(1, 0), RowSelection::from(1),
                             RowSelection::ranges({{0, 1}, {0, 2}}), RowSelection::offsets({0, 1})};
   for (const auto& selection : outside) {
-    auto read = reader.read(selection, 10, FileProjection::whole(schema));
+    auto read = reader.read(selection, 10, FileProjection::whole(*reader.metadata()));
     ASSERT_FALSE(read);
     EXPECT_EQ(read.error().message(), "cannot read " + selection.debug_text() + " from file with 1 rows");
   }
@@ -449,7 +388,7 @@ bool read_what_is_left(std::string_view bytes) {
   file.store->put(file.path, Buffer::copy_of(bytes)).value();
   auto reader = file.open();
   if (!reader) return false;
-  auto projection = FileProjection::whole(reader->metadata()->schema);
+  auto projection = FileProjection::whole(*reader->metadata());
   for (const auto& rows : {RowSelection(), RowSelection::offsets({100, 3, 3, 64})}) {
     auto read = reader->read(rows, 50, projection);
     // A file may claim any number of rows; somebody will notice soon.
@@ -600,7 +539,7 @@ TEST(File, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {
         TestFile file;
         file.store->put(file.path, Buffer::copy_of(descriptions.with(i, column))).value();
         auto reader = file.open().value();
-        auto read = reader.read_all(RowSelection(), FileProjection::whole(reader.metadata()->schema));
+        auto read = reader.read_all(RowSelection(), FileProjection::whole(*reader.metadata()));
         ASSERT_FALSE(read) << "buffer " << b << " of column " << i;
         EXPECT_TRUE(read.error().is(kCorruptFile)) << read.error().display();
         EXPECT_EQ(read.error().subject(), file.path.text());

@@ -26,7 +26,6 @@ struct Footer {
 constexpr size_t kFooterSize = 40;
 static_assert(sizeof(Footer) == kFooterSize);
 
-constexpr std::string_view kPageEncodingType = "/tamber.encodings.ArrayEncoding";
 constexpr std::string_view kColumnEncodingType = "/tamber.encodings.ColumnEncoding";
 
 }  // namespace tamber

@@ -8,6 +8,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/schema_messages.h"
+#include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
 
@@ -72,35 +73,28 @@ Result<std::vector<ByteRange>> read_table(const Buffer& bytes, uint64_t file_siz
   return table;
 }
 
-std::span<const uint8_t> bytes_of(const std::string& text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
-template <class Message>
-Result<Message> unwrap(const file::Encoding& encoding, std::string_view type) {
+// The message inside, which is of that type.
+Result<std::string> unwrap(const file::Encoding& encoding, std::string_view type) {
   if (!encoding.has_direct()) return damaged("a description is missing, or lies elsewhere");
-  auto wrapped = TRY(decode<file::TypedMessage>(bytes_of(encoding.direct().encoding())));
+  auto wrapped = TRY(decode<file::TypedMessage>(encoding.direct().encoding()));
   const std::string& url = wrapped.type_url();
   auto slash = url.rfind('/');
   if (slash == url.npos || url.substr(slash) != type)
     return damaged(fmt::format("expected type URL: \"{}\" (got: \"{}\")", type, url));
-  return decode<Message>(bytes_of(wrapped.value()));
+  return std::move(*wrapped.mutable_value());
 }
 
-Result<std::vector<StoredPage>> read_pages(const file::ColumnMetadata& column, uint32_t index, uint64_t file_size) {
-  TRY(unwrap<encodings::ColumnEncoding>(column.encoding(), kColumnEncodingType));
-  std::vector<StoredPage> pages;
+Result<std::vector<PageRecord>> read_pages(const file::ColumnMetadata& column, std::string_view page_type,
+                                           uint64_t file_size) {
+  TRY(decode<encodings::ColumnEncoding>(TRY(unwrap(column.encoding(), kColumnEncodingType))));
+  std::vector<PageRecord> pages;
   pages.reserve(column.pages_size());
-  uint64_t rows = 0, items = 0;
   for (const file::Page& stored : column.pages()) {
-    StoredPage page{.column = index, .first_row = rows, .num_rows = stored.length(), .first_item = items};
+    PageRecord page{.num_rows = stored.length()};
     if (stored.buffer_offsets_size() != stored.buffer_sizes_size()) return damaged("a page's buffers are not all told");
     for (int i = 0; i < stored.buffer_offsets_size(); ++i)
       page.buffers.push_back(TRY(range_of(stored.buffer_offsets(i), stored.buffer_sizes(i), file_size)));
-    page.description = TRY(unwrap<encodings::ArrayEncoding>(stored.encoding(), kPageEncodingType));
-    if (__builtin_add_overflow(rows, page.num_rows, &rows) ||
-        __builtin_add_overflow(items, page.description.list().num_items(), &items) || items > INT64_MAX)
-      return damaged("a column has more rows than can be counted");
+    page.description = TRY(unwrap(stored.encoding(), page_type));
     pages.push_back(std::move(page));
   }
   return pages;
@@ -129,99 +123,28 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
   auto descriptor = TRY(decode<file::FileDescriptor>(TRY(tail.get(described)).bytes()));
   metadata.schema = TRY(from_message(descriptor.schema()));
   metadata.num_rows = descriptor.length();
+  metadata.format = TRY(find_format(metadata.version));
+  std::vector<std::vector<PageRecord>> columns;
   for (const ByteRange& range : TRY(read_table(TRY(tail.get(column_table)), size))) {
     auto column = TRY(decode<file::ColumnMetadata>(TRY(tail.get(range)).bytes()));
-    metadata.columns.push_back(TRY(read_pages(column, static_cast<uint32_t>(metadata.columns.size()), size)));
+    columns.push_back(TRY(read_pages(column, metadata.format->page_type, size)));
+    uint64_t& bytes = metadata.column_sizes.emplace_back(0);
+    for (const PageRecord& page : columns.back())
+      for (const ByteRange& buffer : page.buffers) bytes += buffer.size();
   }
+  metadata.columns = TRY(metadata.format->read(std::move(columns)));
   metadata.memory = 2 * tail.bytes.size() + memory_size(metadata.schema);
   return metadata;
 }
 
 // -- Reading ---------------------------------------------------------------------------------------------------------
 
-// The pages that have some of the rows, which ascend.
-Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {
-  std::vector<PageRows> found;
-  if (rows.empty()) return found;
-  if (pages.empty() || rows.back().end > pages.back().first_row + pages.back().num_rows)
-    return damaged("a column has fewer rows than its file");
-  auto page = std::ranges::upper_bound(pages, rows[0].begin, {}, &StoredPage::first_row) - 1;
-  for (RowRange range : rows) {
-    while (range.begin < range.end) {
-      while (page->first_row + page->num_rows <= range.begin) ++page;
-      if (found.empty() || found.back().page != &*page) found.push_back({&*page, {}});
-      uint64_t end = std::min(range.end, page->first_row + page->num_rows);
-      found.back().rows.push_back({range.begin - page->first_row, end - page->first_row});
-      range.begin = end;
-    }
-  }
-  return found;
-}
-
-// Reads the rows of one batch, column by column. Gives null wherever bytes are missing, but goes on, so that one fetch
-// brings what all columns lack.
-class BatchDecoder {
- public:
-  BatchDecoder(const FileMetadata& file, const FileProjection& projection, PageBytes& bytes)
-      : file_(file), projection_(projection), bytes_(bytes) {}
-
-  Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows) {
-    const auto& pages = file_.columns[projection_.columns.at(field.id)];
-    if (type->id == TypeId::Struct) return read_struct(field, type, pages, rows);
-    auto found = TRY(find_pages(pages, rows));
-    if (type->id == TypeId::List || type->id == TypeId::LargeList) return read_lists(field, type, found);
-    return decode_values(found, type, bytes_);
-  }
-
- private:
-  Result<ArrayPtr> read_struct(const Field& field, const TypePtr& type, const std::vector<StoredPage>& header,
-                               std::span<const RowRange> rows) {
-    if (header.size() != 1)
-      return fail(kInvalidInput, fmt::format("Due to schema we expected a struct column but we received a column with "
-                                             "{} pages and right now we only support struct columns with 1 page",
-                                             header.size()));
-    if (!header[0].description.has_struct_())
-      return fail(kInvalidInput, fmt::format("Expected a struct encoding because we have a struct field in the schema "
-                                             "but got the encoding {}",
-                                             static_cast<int>(header[0].description.array_encoding_case())));
-    std::vector<ArrayPtr> members;
-    bool complete = true;
-    for (size_t i = 0; i < field.children.size(); ++i) {
-      members.push_back(TRY(read(field.children[i], type->fields[i]->type, rows)));
-      complete &= members.back() != nullptr;
-    }
-    return complete ? make_struct(type, count_rows(rows), std::move(members)) : nullptr;
-  }
-
-  Result<ArrayPtr> read_lists(const Field& field, const TypePtr& type, std::span<const PageRows> pages) {
-    auto lists = TRY(decode_lists(pages, bytes_));
-    if (!lists) return nullptr;
-    auto& offsets = lists->offsets;
-    size_t count = offsets.size() - 1;
-    bool narrow = type->id == TypeId::List;
-    if (narrow && offsets.back() > INT32_MAX)
-      return fail(kNotSupported,
-                  fmt::format("loading a batch of {} lists would require creating an array with over i32::MAX items "
-                              "and we don't yet support returning smaller than requested batches",
-                              count));
-    auto items = TRY(read(field.children[0], type->item()->type, lists->items));
-    if (!items) return nullptr;
-    Buffer stored = narrow ? Buffer::adopt(std::vector<int32_t>(offsets.begin(), offsets.end()))
-                           : Buffer::adopt(std::move(offsets));
-    return make_list(type, count, std::move(stored), std::move(items), std::move(lists->validity));
-  }
-
-  const FileMetadata& file_;
-  const FileProjection& projection_;
-  PageBytes& bytes_;
-};
-
 // Every field read has a column of its own, which the file has.
-Result<> check_projection(const FileProjection& projection, size_t num_columns) {
+Result<> check_projection(const FileProjection& projection, const FileMetadata& file) {
   if (projection.schema->fields.empty())
     return fail(kInvalidInput, "Attempt to read zero columns from the file, at least one column must be specified");
   std::unordered_set<uint32_t> seen;
-  for (const Field* field : projection.schema->all_fields()) {
+  for (const Field* field : file.format->columns(*projection.schema)) {
     auto found = projection.columns.find(field->id);
     if (found == projection.columns.end())
       return fail(kInvalidInput,
@@ -229,21 +152,22 @@ Result<> check_projection(const FileProjection& projection, size_t num_columns) 
     uint32_t column = found->second;
     if (!seen.insert(column).second)
       return fail(kInvalidInput, fmt::format("The projection specified the column index {} more than once", column));
-    if (column >= num_columns)
+    if (column >= file.column_sizes.size())
       return fail(kInvalidInput,
                   fmt::format("The projection specified the column index {} but there are only {} columns in the file",
-                              column, num_columns));
+                              column, file.column_sizes.size()));
   }
   return {};
 }
 
 }  // namespace
 
-FileProjection FileProjection::whole(Schema schema) {
+FileProjection FileProjection::whole(const FileMetadata& file) {
   FileProjection projection;
-  for (uint32_t column = 0; const Field* field : schema.all_fields()) projection.columns.emplace(field->id, column++);
-  projection.arrow = schema.to_arrow();
-  projection.schema = std::make_shared<const Schema>(std::move(schema));
+  for (const Field* field : file.format->columns(file.schema))
+    projection.columns.emplace(field->id, projection.columns.size());
+  projection.arrow = file.schema.to_arrow();
+  projection.schema = std::make_shared<const Schema>(file.schema);
   return projection;
 }
 
@@ -272,9 +196,9 @@ struct FileRead::Plan {
     PageBytes bytes(file, priority + at, *shared);
     while (true) {
       RecordBatch batch{projection.arrow, count_rows(rows), {}};
-      BatchDecoder decoder(*metadata, projection, bytes);
       for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
-        auto column = decoder.read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows);
+        auto column = metadata->columns->read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows,
+                                              projection.columns, bytes);
         if (!column) return std::unexpected(naming(file, column.error()));
         batch.columns.push_back(*std::move(column));
       }
@@ -353,7 +277,7 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
   auto outside = [&] {
     return fail(kInvalidInput, fmt::format("cannot read {} from file with {} rows", rows.debug_text(), total));
   };
-  TRY(check_projection(projection, metadata_->columns.size()));
+  TRY(check_projection(projection, *metadata_));
   auto plan = std::make_shared<FileRead::Plan>(FileRead::Plan{file_, metadata_, projection, priority});
   FileRead read;
   if (const auto* range = rows.get_if<RowSelection::Range>()) {
@@ -404,17 +328,14 @@ Result<Buffer> FileReader::global_buffer(uint32_t index) const {
   return file_.read(metadata_->global_buffers[index]);
 }
 
-void FileReader::add_storage_sizes(const std::map<int32_t, uint32_t>& columns,
-                                   std::map<int32_t, uint64_t>& sizes) const {
+void FileReader::add_storage_sizes(const FieldColumns& columns, std::map<int32_t, uint64_t>& sizes) const {
   std::map<uint32_t, int32_t> field_of;
   for (auto [field, column] : columns) field_of[column] = field;
   int32_t field = 0;
-  for (uint32_t column = 0; column < metadata_->columns.size(); ++column) {
+  for (uint32_t column = 0; column < metadata_->column_sizes.size(); ++column) {
     if (auto own = field_of.find(column); own != field_of.end()) field = own->second;
     auto size = sizes.find(field);
-    if (size == sizes.end()) continue;
-    for (const StoredPage& page : metadata_->columns[column])
-      for (const ByteRange& buffer : page.buffers) size->second += buffer.size();
+    if (size != sizes.end()) size->second += metadata_->column_sizes[column];
   }
 }
 

@@ -2,9 +2,7 @@
 #pragma once
 
 #include "tamber-core/cache.h"
-#include "tamber-core/file_version.h"
-#include "tamber-core/schema.h"
-#include "tamber-encoding/decode.h"
+#include "tamber-encoding/format.h"
 
 namespace tamber {
 
@@ -13,7 +11,9 @@ struct FileMetadata {
   Schema schema;
   uint64_t num_rows = 0;
   FileVersion version = FileVersion::V2_0;
-  std::vector<std::vector<StoredPage>> columns;
+  const FileFormat* format = nullptr;
+  std::shared_ptr<const ColumnReader> columns;
+  std::vector<uint64_t> column_sizes;  // the bytes of each column's pages
   std::vector<ByteRange> global_buffers;
   size_t memory = 0;  // roughly, for the budget of a cache
 };
@@ -24,10 +24,10 @@ inline size_t memory_size(const FileMetadata& metadata) { return metadata.memory
 struct FileProjection {
   SchemaPtr schema;
   ArrowSchemaPtr arrow;
-  std::map<int32_t, uint32_t> columns;  // by field id
+  FieldColumns columns;
 
-  // All columns of a file that was written with this schema.
-  static FileProjection whole(Schema schema);
+  // All columns of a file.
+  static FileProjection whole(const FileMetadata& file);
   // Some fields of a table, of which the table recorded the columns.
   static FileProjection of(Schema schema, std::span<const int32_t> field_ids, std::span<const int32_t> column_indices);
 };
@@ -78,7 +78,7 @@ class FileReader {
 
   // Adds the bytes that pages take in the file to the fields that `sizes` has already. `columns` tells the column of
   // each field; one without a field counts for the field before it.
-  void add_storage_sizes(const std::map<int32_t, uint32_t>& columns, std::map<int32_t, uint64_t>& sizes) const;
+  void add_storage_sizes(const FieldColumns& columns, std::map<int32_t, uint64_t>& sizes) const;
 
  private:
   FileScheduler file_;

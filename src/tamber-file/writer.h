@@ -1,9 +1,7 @@
 // Writing a data file.
 #pragma once
 
-#include "tamber-core/file_version.h"
-#include "tamber-core/schema.h"
-#include "tamber-encoding/encode.h"
+#include "tamber-encoding/format.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {
@@ -20,9 +18,6 @@ struct WrittenFile {
   // Which column of the file holds a field: pairs of field id and column.
   std::vector<std::pair<int32_t, uint32_t>> columns;
 };
-
-// Refuses types that could not be read back.
-Result<> check_storable(const Schema& schema);
 
 // Turns batches into one data file. Pages are encoded on all cores while earlier ones are written. Nobody sees the file
 // before finish(); dropped before that, nothing is left of it. After an error only dropping it is possible. One thread

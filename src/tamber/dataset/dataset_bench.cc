@@ -139,7 +139,7 @@ void read_data_file(benchmark::State& state) {
   ScanScheduler scheduler(rows.table->store());
   for (auto _ : state) {
     auto file = FileReader::open(scheduler.open(fragment.path_of(fragment.record().files[0])).value()).value();
-    auto read = file.read({}, 64 << 10, FileProjection::whole(file.metadata()->schema)).value();
+    auto read = file.read({}, 64 << 10, FileProjection::whole(*file.metadata())).value();
     scan(read);
   }
   state.SetBytesProcessed(state.iterations() * *fragment.record().files[0].size.get());

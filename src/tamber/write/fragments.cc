@@ -55,7 +55,7 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
   if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
     return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
-  TRY(check_storable(schema));  // also where there are no rows: nobody could add any
+  TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
   std::vector<Fragment> fragments;
   std::optional<DataFileWriter> writer;
   DictionaryValues values;

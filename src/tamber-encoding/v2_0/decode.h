@@ -4,13 +4,10 @@
 // Errors of kind kCorruptFile leave their subject, the file, to the caller.
 #pragma once
 
-#include "platform/arrow/array.h"
-#include "tamber-core/error.h"
 #include "tamber-encoding/encodings.pb.h"
-#include "tamber-encoding/page_bytes.h"
-#include "tamber-io/row_selection.h"
+#include "tamber-encoding/format.h"
 
-namespace tamber {
+namespace tamber::v2_0 {
 
 // A page of a column as the file's metadata describes it. Immutable, and stays where it is while it is read.
 struct StoredPage {
@@ -41,7 +38,4 @@ struct DecodedLists {
 // Nothing when `bytes` must fetch first.
 Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages, PageBytes& bytes);
 
-// The sum of the ranges' rows.
-uint64_t count_rows(std::span<const RowRange> rows);
-
-}  // namespace tamber
+}  // namespace tamber::v2_0

@@ -1,5 +1,5 @@
 // Pages that are read but no longer written.
-#include "tamber-encoding/decode.h"
+#include "tamber-encoding/v2_0/decode.h"
 
 #include <fmt/format.h>
 #include <google/protobuf/text_format.h>
@@ -7,7 +7,7 @@
 
 #include "platform/arrow/text.h"
 
-namespace tamber {
+namespace tamber::v2_0 {
 namespace {
 
 // Some rows of a page with one buffer, or why there are none.
@@ -56,4 +56,4 @@ TEST(OldPages, TextsOfOneLength) {
 }
 
 }  // namespace
-}  // namespace tamber
+}  // namespace tamber::v2_0

@@ -1,4 +1,4 @@
-#include "tamber-encoding/decode.h"
+#include "tamber-encoding/v2_0/decode.h"
 
 #include <fmt/format.h>
 #include <zstd.h>
@@ -6,7 +6,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 
-namespace tamber {
+namespace tamber::v2_0 {
 namespace {
 
 using encodings::ArrayEncoding;
@@ -421,12 +421,6 @@ Result<std::optional<std::vector<ByteRange>>> plain_ranges(std::span<const PageR
 
 }  // namespace
 
-uint64_t count_rows(std::span<const RowRange> rows) {
-  uint64_t count = 0;
-  for (const RowRange& range : rows) count += range.size();
-  return count;
-}
-
 Result<ArrayPtr> decode_values(std::span<const PageRows> pages, const TypePtr& type, PageBytes& bytes) {
   if (pages.empty()) return make_nulls(type, 0);
   if (auto ranges = TRY(plain_ranges(pages, *type))) {
@@ -458,4 +452,4 @@ Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages
   return DecodedLists{std::move(ends.validity).finish(), std::move(ends.offsets), std::move(ends.content)};
 }
 
-}  // namespace tamber
+}  // namespace tamber::v2_0

@@ -1,4 +1,4 @@
-#include "tamber-encoding/encode.h"
+#include "tamber-encoding/v2_0/encode.h"
 
 #include <fmt/format.h>
 #include <zstd.h>
@@ -9,8 +9,9 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/base/environment.h"
+#include "tamber-encoding/encodings.pb.h"
 
-namespace tamber {
+namespace tamber::v2_0 {
 namespace {
 
 using encodings::ArrayEncoding;
@@ -252,7 +253,7 @@ class PageEncoder {
 
 Result<EncodedPage> encode_values(std::span<const ArrayPtr> arrays, const Metadata& metadata) {
   EncodedPage page{.num_rows = count_rows(arrays)};
-  page.description = TRY(PageEncoder(page).encode(arrays, &metadata));
+  page.description = TRY(PageEncoder(page).encode(arrays, &metadata)).SerializeAsString();
   return page;
 }
 
@@ -274,17 +275,19 @@ Result<EncodedPage> encode_list_offsets(std::span<const ArrayPtr> arrays) {
       for (size_t i = 0; i < array->length; ++i) ends[at + i] += array->validity[i] ? 0 : items + 1;
     at += array->length;
   }
-  auto& list = *page.description.mutable_list();
+  ArrayEncoding encoding;
+  auto& list = *encoding.mutable_list();
   *list.mutable_offsets() = PageEncoder(page).numbers(std::move(ends));
   list.set_null_offset_adjustment(items + 1);
   list.set_num_items(items);
+  page.description = encoding.SerializeAsString();
   return page;
 }
 
 EncodedPage encode_struct_header(uint64_t num_rows) {
-  EncodedPage page{.num_rows = num_rows};
-  page.description.mutable_struct_();
-  return page;
+  ArrayEncoding encoding;
+  encoding.mutable_struct_();
+  return {.description = encoding.SerializeAsString(), .buffers = {}, .num_rows = num_rows};
 }
 
-}  // namespace tamber
+}  // namespace tamber::v2_0

@@ -1,0 +1,80 @@
+// Versions of the data file format: how columns become pages, and pages columns again.
+//
+// Everything else of a file, from its footer to how rows are selected and bytes fetched, is the same for all versions.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "tamber-core/file_version.h"
+#include "tamber-core/schema.h"
+#include "tamber-encoding/page_bytes.h"
+#include "tamber-io/row_selection.h"
+
+namespace tamber {
+
+// Which column of a file holds a field, by field id.
+using FieldColumns = std::map<int32_t, uint32_t>;
+
+// A page of a column as the file's metadata tells it: its rows, where its buffers lie, and the message that describes
+// how they are to be read.
+struct PageRecord {
+  uint64_t num_rows = 0;
+  std::vector<ByteRange> buffers;
+  std::string description;
+};
+
+// The columns of an open file. Immutable; any thread may read.
+class ColumnReader {
+ public:
+  virtual ~ColumnReader() = default;
+
+  // Rows of a field, which ascend, as an array of that type. Null when `bytes` must fetch first; all that is known to
+  // be needed has been asked for by then. Errors of kind kCorruptFile leave their subject, the file, to the caller.
+  virtual Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
+                                const FieldColumns& columns, PageBytes& bytes) const = 0;
+};
+
+// A page ready to be written. A buffer may come in pieces that follow each other: those of fixed width are the columns'
+// own memory, not copies of it.
+struct EncodedPage {
+  std::string description;
+  std::vector<std::vector<Buffer>> buffers;
+  uint64_t num_rows = 0;
+};
+
+// Takes the next rows of a column, mostly one page of them. They are encoded on any thread, and written in the order of
+// these calls.
+using EncodePages = std::move_only_function<Result<std::vector<EncodedPage>>()>;
+using AddPages = std::function<Result<>(uint32_t column, EncodePages encode)>;
+
+// Rows of one file on their way into pages. One thread at a time; must outlive the pages that it adds.
+class ColumnWriter {
+ public:
+  virtual ~ColumnWriter() = default;
+
+  // An array for each field of the schema, all of one length. What waits for its page does not keep them alive.
+  virtual Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) = 0;
+  virtual Result<> finish(const AddPages& add) = 0;
+};
+
+struct PageLimits {
+  uint64_t column_cache_bytes;  // a page begins when a column has gathered more than this
+  uint64_t max_page_bytes;      // and a single array larger than this becomes several
+};
+
+// One version of the format. Writers refuse a schema that is not storable before they ask for a ColumnWriter.
+struct FileFormat {
+  std::string_view page_type;                           // of the messages that describe pages
+  Result<> (*check_storable)(const Schema&);            // refuses types that could not be read back
+  std::vector<const Field*> (*columns)(const Schema&);  // the fields that have a column, in the columns' order
+  Result<std::unique_ptr<ColumnReader>> (*read)(std::vector<std::vector<PageRecord>> columns);
+  std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&);
+};
+
+Result<const FileFormat*> find_format(FileVersion version);
+
+// The sum of the ranges' rows.
+uint64_t count_rows(std::span<const RowRange> rows);
+
+}  // namespace tamber
