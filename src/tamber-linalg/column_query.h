@@ -5,6 +5,12 @@
 
 namespace tamber {
 
+// From `lower` up to, but without, `upper`.
+struct DistanceRange {
+  std::optional<float> lower = {};
+  std::optional<float> upper = {};
+};
+
 // A query ready for columns of vectors, or of lists of vectors. In lists, each vector of the query looks for its
 // nearest, and a row's distance is 1 minus the sum of how similar these are; for Hamming, the sum of their distances. A
 // value; any number of threads may use it at once.

@@ -6,12 +6,6 @@
 
 namespace tamber {
 
-// From `lower` up to, but without, `upper`.
-struct DistanceRange {
-  std::optional<float> lower = {};
-  std::optional<float> upper = {};
-};
-
 inline constexpr std::string_view kDistance = "_distance";
 const ArrowFieldPtr& distance_field();
 

@@ -1,0 +1,52 @@
+// What compactions and deletions did to rows since an index named them.
+#pragma once
+
+#include "tamber-core/row_ids.h"
+
+namespace tamber {
+
+using RowSet = std::shared_ptr<const RowIdTreeMap>;
+inline constexpr uint64_t kNoRow = UINT64_MAX;
+
+// Fragments whose rows were written anew, in the same order.
+struct Compaction {
+  struct Fragment {
+    uint32_t id = 0;
+    uint32_t num_rows = 0;
+  };
+  RowIdTreeMap kept = {};  // the rows that were not deleted, one by one, by their old addresses
+  std::vector<Fragment> written = {};
+};
+
+// What became of the rows that an index names. Each is where it was, or moved, or gone: deleted, or in a fragment that
+// is not the index's any longer. Immutable; any thread may use it.
+class RowMoves {
+ public:
+  // Compactions in their order, and the rows that are the index's after them.
+  RowMoves(std::vector<Compaction> compactions, RowSet live);
+
+  uint64_t now(uint64_t row) const;  // kNoRow when it is gone
+  RowIdTreeMap now(const RowIdTreeMap& rows) const;
+  // Whatever an index may call those of today's rows, older or younger than the compactions; null stands for all.
+  RowSet before(const RowSet& rows) const;
+  const RowSet& live() const { return live_; }  // today's rows that are the index's
+
+ private:
+  // Rows that were kept and rows that were written correspond by their places, counted from 0 over all fragments.
+  struct Step {
+    Compaction compaction;
+    std::map<uint32_t, uint64_t> kept_from;  // the place of the first row kept of each fragment
+    std::vector<uint64_t> written_from;      // of each fragment written, and behind the last one
+
+    uint64_t written_at(uint64_t place) const;
+    void insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const;
+    void forth(RowIdTreeMap& rows) const;
+    void back(RowIdTreeMap& rows) const;
+  };
+
+  std::vector<Step> steps_;
+  RowSet live_;
+};
+using RowMovesPtr = std::shared_ptr<const RowMoves>;
+
+}  // namespace tamber

@@ -1,0 +1,14 @@
+#include "tamber-index/folder.h"
+
+namespace tamber {
+
+Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema& columns) const {
+  return FileWriter::create(store->create(path.child(name)), TRY(Schema::from_arrow(columns)),
+                            {.version = FileVersion::V2_0});
+}
+
+Result<FileReader> IndexFolder::open(std::string_view name) const {
+  return FileReader::open(TRY(ScanScheduler(store).open(path.child(name))));
+}
+
+}  // namespace tamber

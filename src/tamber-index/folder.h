@@ -1,0 +1,19 @@
+// Where an index lies.
+#pragma once
+
+#include "tamber-file/reader.h"
+#include "tamber-file/writer.h"
+
+namespace tamber {
+
+// The folder of one index. Its files are data files of version 2.0, whatever the table's are. A value, cheap to copy.
+struct IndexFolder {
+  ObjectStorePtr store;
+  StorePath path;
+  Cache cache;  // for what was read of it: pages, partitions, posting lists
+
+  Result<FileWriter> create(std::string_view name, const ArrowSchema& columns) const;
+  Result<FileReader> open(std::string_view name) const;
+};
+
+}  // namespace tamber

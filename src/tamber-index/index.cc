@@ -1,0 +1,21 @@
+#include "tamber-index/index.h"
+
+#include <fmt/format.h>
+
+namespace tamber {
+
+std::span<const IndexKind> index_kinds() { return {}; }
+
+Result<std::optional<RowIdTreeMap>> Index::find(const IndexQuery&, uint64_t, const TaskContext&) const {
+  return fail(kNotSupported, fmt::format("an index of type {} does not find rows by a condition", info.type));
+}
+
+Result<BatchTasksPtr> Index::rank(const RankQuery&, RowSet, const TaskContext&) const {
+  return fail(kNotSupported, fmt::format("an index of type {} does not rank rows", info.type));
+}
+
+Result<PlanNodePtr> Index::score(const RankQuery&, PlanNodePtr) const {
+  return fail(kNotSupported, fmt::format("an index of type {} does not rank rows", info.type));
+}
+
+}  // namespace tamber
