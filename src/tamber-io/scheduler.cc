@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "platform/runtime/pool.h"
+#include "platform/runtime/stop.h"
 
 namespace tamber {
 namespace {
@@ -62,27 +63,21 @@ void split(uint64_t offset, std::span<uint8_t> into, Use use) {
 
 }  // namespace
 
-struct ReadPiece;
-using ReadPieces = std::multimap<Priority, ReadPiece*>;
+struct ReadRequest;
 
 // One read of one byte range; what the I/O pool runs.
 struct ReadPiece final : Runnable {
   ReadPiece(ReadRequest& request, uint64_t offset, std::span<uint8_t> into)
-      : request(request), offset(offset), into(into), size(into.size()) {}
+      : request(request), offset(offset), into(into) {}
 
   void run() noexcept override;
 
   ReadRequest& request;
   uint64_t offset;
   std::span<uint8_t> into;
-  const size_t size;  // what it takes from the budget
-  // Under the queue's lock: which of its lists holds this piece, and where.
-  ReadPieces* list = nullptr;
-  ReadPieces::iterator at;
-  bool finished = false;
 };
 
-// What one call asked for. Shared by the call, or the PendingRead that it returned, and by the pieces that are running.
+// What one call asked for. Shared by the call and by the pieces that are running.
 struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
   ReadRequest(std::shared_ptr<ReadQueue> queue, ReaderPtr reader)
       : queue(std::move(queue)), reader(std::move(reader)) {}
@@ -105,6 +100,7 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
 
   std::shared_ptr<ReadQueue> queue;
   ReaderPtr reader;
+  const Stop& stop = Stop::current();  // of the caller, who waits
   std::vector<ByteRange> ranges;
   Joined joined;
   std::vector<MutableBuffer> memory;  // of each read
@@ -112,27 +108,30 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
 
   // Under the queue's lock.
   size_t unfinished = 0;
-  bool abandoned = false;
   std::optional<Error> failure;  // the first
   std::condition_variable finished;
 };
 
-// Decides which piece is read next. Pieces wait in one of two lists, ordered by priority: those that somebody waits for
-// begin as soon as there is a slot; the others also need room in the budget, unless they are as urgent as everything
-// that is held. A piece is held from its beginning until its request has been received or dropped.
-//
-// After enqueue() nothing here allocates, so nothing can fail while memory of a caller is being filled.
+// Decides which piece is read next: of those that wait, the one with the smallest priority, as soon as there is a slot.
 class ReadQueue {
  public:
-  ReadQueue(size_t slots, uint64_t budget) : slots_(slots), budget_(static_cast<int64_t>(budget)) {}
+  explicit ReadQueue(size_t slots) : slots_(slots) {}
 
-  void enqueue(ReadRequest& request, Priority priority) {
-    std::lock_guard lock(mutex_);
-    for (auto& piece : request.pieces) {
-      piece.at = queued_.emplace(priority, &piece);
-      piece.list = &queued_;
-      ++request.unfinished;
+  // Reads all pieces of the request.
+  Result<> read(ReadRequest& request, Priority priority) {
+    // From here on nothing allocates, so nothing can fail while the caller's memory is being filled.
+    std::multimap<Priority, ReadPiece*> pieces;
+    for (auto& piece : request.pieces) pieces.emplace(priority, &piece);
+    {
+      std::lock_guard lock(mutex_);
+      request.unfinished = pieces.size();
+      waiting_.merge(pieces);
     }
+    while (auto piece = begin_reads(&request)) read(*piece);
+    std::unique_lock lock(mutex_);
+    request.finished.wait(lock, [&] { return request.unfinished == 0; });
+    if (request.failure) return std::unexpected(*request.failure);
+    return {};
   }
 
   // Begins whatever may begin. Of the request `mine`, one piece is left to the caller and returned: it would only wait
@@ -148,34 +147,13 @@ class ReadQueue {
     return kept;
   }
 
-  // Returns when no piece of the request is running or queued.
-  void wait(ReadRequest& request) {
-    {
-      std::lock_guard lock(mutex_);
-      for (auto& piece : request.pieces)
-        if (piece.list == &queued_) move(piece, awaited_);
-    }
-    while (auto piece = begin_reads(&request)) read(*piece);
-    {
-      std::unique_lock lock(mutex_);
-      request.finished.wait(lock, [&] { return request.unfinished == 0; });
-      for (auto& piece : request.pieces) release(piece);
-    }
-    begin_reads();
-  }
-
-  void abandon(ReadRequest& request) {
-    {
-      std::lock_guard lock(mutex_);
-      request.abandoned = true;
-      for (auto& piece : request.pieces)
-        if (piece.finished || piece.list != &held_) release(piece);
-    }
-    begin_reads();
-  }
-
   void read(ReadPiece& piece) {
-    complete(piece, catching([&] { return piece.request.reader->read_into(piece.offset, piece.into); }));
+    const auto& request = piece.request;
+    complete(piece, catching([&]() -> Result<> {
+               TRY(request.stop.check());
+               UnderStop under(request.stop);
+               return request.reader->read_into(piece.offset, piece.into);
+             }));
   }
 
   void count(uint64_t requests, uint64_t iops, uint64_t bytes) {
@@ -198,49 +176,24 @@ class ReadQueue {
 
   std::shared_ptr<ReadPiece> next() {
     std::lock_guard lock(mutex_);
-    if (slots_ == 0) return nullptr;
-    bool may_begin = !queued_.empty() && fits(queued_.begin()->first, *queued_.begin()->second);
-    bool awaited = !awaited_.empty() && (!may_begin || awaited_.begin()->first <= queued_.begin()->first);
-    if (!awaited && !may_begin) return nullptr;
-    auto& piece = *(awaited ? awaited_ : queued_).begin()->second;
-    move(piece, held_);
+    if (slots_ == 0 || waiting_.empty()) return nullptr;
+    auto& piece = *waiting_.begin()->second;
+    waiting_.erase(waiting_.begin());
     --slots_;
-    budget_ -= static_cast<int64_t>(piece.size);
     return {piece.request.shared_from_this(), &piece};
-  }
-
-  bool fits(Priority priority, const ReadPiece& piece) const {
-    return held_.empty() || priority <= held_.begin()->first || static_cast<int64_t>(piece.size) <= budget_;
   }
 
   void complete(ReadPiece& piece, Result<> result) {
     std::lock_guard lock(mutex_);
     ++slots_;
-    piece.finished = true;
     auto& request = piece.request;
     if (!result && !request.failure) request.failure = std::move(result).error();
-    if (request.abandoned) release(piece);
     if (--request.unfinished == 0) request.finished.notify_all();
   }
 
-  static void move(ReadPiece& piece, ReadPieces& list) {
-    piece.at = list.insert(piece.list->extract(piece.at));
-    piece.list = &list;
-  }
-
-  void release(ReadPiece& piece) {
-    if (!piece.list) return;
-    if (piece.list == &held_) budget_ += static_cast<int64_t>(piece.size);
-    piece.list->erase(piece.at);
-    piece.list = nullptr;
-  }
-
   std::mutex mutex_;
-  ReadPieces queued_;
-  ReadPieces awaited_;
-  ReadPieces held_;
+  std::multimap<Priority, ReadPiece*> waiting_;
   size_t slots_;
-  int64_t budget_;  // below zero when urgent reads went past it
 
   std::atomic<uint64_t> requests_ = 0;
   std::atomic<uint64_t> iops_ = 0;
@@ -250,24 +203,6 @@ class ReadQueue {
 void ReadPiece::run() noexcept {
   request.queue->read(*this);
   request.queue->begin_reads();
-}
-
-PendingRead::PendingRead(PendingRead&&) noexcept = default;
-
-PendingRead& PendingRead::operator=(PendingRead&& other) noexcept {
-  std::swap(request_, other.request_);
-  return *this;
-}
-
-PendingRead::~PendingRead() {
-  if (request_) request_->queue->abandon(*request_);
-}
-
-Result<std::vector<Buffer>> PendingRead::wait() {
-  auto request = std::exchange(request_, nullptr);
-  request->queue->wait(*request);
-  if (request->failure) return std::unexpected(*request->failure);
-  return request->take_results();
 }
 
 Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const ByteRange> ranges) const {
@@ -294,8 +229,8 @@ Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> range
     split(begin + cached, into.subspan(cached),
           [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
   }
-  if (request->pieces.empty()) return request->take_results();
-  return enqueue(std::move(request), priority).wait();
+  TRY(finish(request, priority));
+  return request->take_results();
 }
 
 Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
@@ -304,22 +239,6 @@ Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
   MutableBuffer bytes(range.size(), range.begin % 64);
   TRY(read_into(range.begin, {bytes.data(), bytes.size()}, priority));
   return std::move(bytes).freeze();
-}
-
-PendingRead FileScheduler::start(std::span<const ByteRange> ranges, uint64_t priority) const {
-  auto prepared = prepare(ranges);
-  if (!prepared) {
-    auto request = std::make_shared<ReadRequest>(queue_, reader_);
-    request->failure = std::move(prepared).error();
-    return PendingRead(std::move(request));
-  }
-  auto request = *std::move(prepared);
-  for (size_t i = 0; i < request->memory.size(); ++i)
-    split(request->joined.reads[i].begin, {request->memory[i].data(), request->memory[i].size()},
-          [&](uint64_t offset, std::span<uint8_t> part) { request->pieces.emplace_back(*request, offset, part); });
-  auto pending = enqueue(std::move(request), priority);
-  queue_->begin_reads();
-  return pending;
 }
 
 std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteRange> ranges) const {
@@ -341,8 +260,7 @@ Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint
   auto request = std::make_shared<ReadRequest>(queue_, reader_);
   split(offset + cached, into.subspan(cached),
         [&](uint64_t begin, std::span<uint8_t> part) { request->pieces.emplace_back(*request, begin, part); });
-  TRY(enqueue(std::move(request), priority).wait());
-  return {};
+  return finish(request, priority);
 }
 
 bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) const {
@@ -351,16 +269,12 @@ bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) cons
   return true;
 }
 
-PendingRead FileScheduler::enqueue(std::shared_ptr<ReadRequest> request, uint64_t priority) const {
-  PendingRead pending(std::move(request));
-  queue_->enqueue(*pending.request_, Priority{base_priority_} << 64 | priority);
-  return pending;
+Result<> FileScheduler::finish(const std::shared_ptr<ReadRequest>& request, uint64_t priority) const {
+  return request->pieces.empty() ? Result<>() : queue_->read(*request, Priority{base_priority_} << 64 | priority);
 }
 
-ScanScheduler::ScanScheduler(ObjectStorePtr store, uint64_t budget)
-    : store_(std::move(store)),
-      queue_(std::make_shared<ReadQueue>(store_->io_parallelism(),
-                                         budget ? budget : store_->io_parallelism() * (uint64_t{32} << 20))) {}
+ScanScheduler::ScanScheduler(ObjectStorePtr store)
+    : store_(std::move(store)), queue_(std::make_shared<ReadQueue>(store_->io_parallelism())) {}
 
 Result<FileScheduler> ScanScheduler::open(const StorePath& path, uint64_t base_priority,
                                           std::optional<uint64_t> size) const {

@@ -1,8 +1,8 @@
-// Reads of a scan: joined where they are neighbours, split where they are long, ordered by priority, and bounded both
-// in number and in the bytes that wait for their reader.
+// Reads of a scan: joined where they are neighbours, split where they are long, ordered by priority, and bounded in
+// number. Who reads waits for it; reading ahead is a matter of more threads (BatchTasks::at_once).
 //
-// Bytes in the system's page cache cost no thread switch and no lock. What must come from the device is read by the I/O
-// pool, or by the thread that waits for it.
+// Bytes in the system's page cache cost no thread switch and no lock. What must come from a device or over a network is
+// read by the I/O pool, and one part of it by the thread that waits.
 #pragma once
 
 #include <atomic>
@@ -24,23 +24,6 @@ struct ReadStatistics {
   uint64_t bytes_read = 0;
 };
 
-// Ranges on their way. Dropping it gives up the reads that have not begun, and gives back what all of them held.
-class PendingRead {
- public:
-  PendingRead(PendingRead&&) noexcept;
-  PendingRead& operator=(PendingRead&&) noexcept;
-  ~PendingRead();
-
-  // One buffer for each range, in the order they were asked for. Call once. A read that is waited for starts even when
-  // the byte budget is used up, since holding it back could only end in a standstill.
-  Result<std::vector<Buffer>> wait();
-
- private:
-  friend class FileScheduler;
-  explicit PendingRead(std::shared_ptr<ReadRequest> request) : request_(std::move(request)) {}
-  std::shared_ptr<ReadRequest> request_;
-};
-
 // One file, seen through a scan's scheduler. A value, cheap to copy; any thread may use it. Ranges may come in any
 // order and overlap. Buffers are placed as Reader::read places them, and several may share one block of memory. Smaller
 // priorities are read first.
@@ -52,9 +35,6 @@ class FileScheduler {
 
   Result<std::vector<Buffer>> read(std::span<const ByteRange> ranges, uint64_t priority = 0) const;
   Result<Buffer> read(ByteRange range, uint64_t priority = 0) const;
-
-  // Begins to read and returns at once.
-  PendingRead start(std::span<const ByteRange> ranges, uint64_t priority = 0) const;
 
   // The ranges if they can be had without waiting; nothing if not, and for ranges outside the file. For compute
   // threads.
@@ -71,7 +51,7 @@ class FileScheduler {
       : reader_(std::move(reader)), queue_(std::move(queue)), block_size_(block_size), base_priority_(base_priority) {}
 
   Result<std::shared_ptr<ReadRequest>> prepare(std::span<const ByteRange> ranges) const;
-  PendingRead enqueue(std::shared_ptr<ReadRequest> request, uint64_t priority) const;
+  Result<> finish(const std::shared_ptr<ReadRequest>& request, uint64_t priority) const;
 
   ReaderPtr reader_;
   std::shared_ptr<ReadQueue> queue_;
@@ -79,12 +59,11 @@ class FileScheduler {
   uint64_t base_priority_;
 };
 
-// The reads of one scan, or of whatever shares a budget. A value, cheap to copy; any thread may use it.
+// The reads of one scan, which share the requests that its store takes at once. A value, cheap to copy; any thread may
+// use it.
 class ScanScheduler {
  public:
-  // `budget` is how many bytes may be read ahead of those who asked for them. By default 32 MiB for each request that
-  // the store takes at once.
-  explicit ScanScheduler(ObjectStorePtr store, uint64_t budget = 0);
+  explicit ScanScheduler(ObjectStorePtr store);
 
   // All reads of a file with a smaller base priority go before those of the others. `size`, when it is known, may save
   // a request.

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/base/environment.h"
+#include "platform/runtime/task.h"
 #include "platform/store/file.h"
 #include "tamber-io/testing.h"
 
@@ -42,15 +43,15 @@ class Gate : public testing::Test {
   }
   ~Gate() override { open_all(); }
 
-  FileScheduler file(size_t parallelism, uint64_t budget) {
+  FileScheduler file(size_t parallelism) {
     auto store = std::make_shared<ObjectStore>(
         client, ObjectStore::Settings{.scheme = "test", .block_size = 0, .io_parallelism = parallelism});
-    scheduler.emplace(store, budget);
+    scheduler.emplace(store);
     return *scheduler->open(path);
   }
-  PendingRead start(const FileScheduler& file, uint64_t begin, uint64_t size, uint64_t priority) {
-    ByteRange range{begin, begin + size};
-    return file.start(std::span(&range, 1), priority);
+  // Somebody who wants five bytes.
+  Task<Buffer> start(const FileScheduler& file, uint64_t begin, uint64_t priority = 0) {
+    return Task<Buffer>(jobs(), [=] { return file.read(ByteRange{begin, begin + 5}, priority); });
   }
   void let(uint64_t begin) {
     std::lock_guard lock(mutex);
@@ -84,10 +85,10 @@ class Gate : public testing::Test {
 };
 
 TEST_F(Gate, KeepsToItsSlotsAndPriorities) {
-  auto x = file(2, 1000);
-  std::vector<PendingRead> reads;
+  auto x = file(2);
+  std::vector<Task<Buffer>> reads;
   for (auto [begin, priority] : {std::pair(0, 9), {10, 9}, {20, 7}, {30, 5}, {40, 6}})
-    reads.push_back(start(x, begin, 5, priority)), begun_reads(std::min<size_t>(reads.size(), 2));
+    reads.push_back(start(x, begin, priority)), begun_reads(std::min<size_t>(reads.size(), 2));
   EXPECT_EQ(begun_reads(2), (Begun{0, 10}));
   let(0);
   EXPECT_EQ(begun_reads(3), (Begun{0, 10, 30}));
@@ -97,63 +98,25 @@ TEST_F(Gate, KeepsToItsSlotsAndPriorities) {
   auto all = begun_reads(5);
   EXPECT_EQ(all, (Begun{0, 10, 30, 40, 20}));
   open_all();
-  for (auto& read : reads) EXPECT_EQ(read.wait()->front().text(), "xxxxx");
+  for (auto& read : reads) EXPECT_EQ(read.wait()->text(), "xxxxx");
 }
 
-TEST_F(Gate, HoldsBackWhatDoesNotFitTheBudget) {
-  auto x = file(8, 100);
-  open = true;
-  auto held = start(x, 0, 80, 5);
-  auto late = start(x, 100, 50, 7);
-  EXPECT_EQ(begun_reads(1), (Begun{0}));
-  auto equal = start(x, 200, 50, 5);
-  auto urgent = start(x, 300, 500, 3);
-  auto all = begun_reads(3);
-  std::ranges::sort(all);
-  EXPECT_EQ(all, (Begun{0, 200, 300}));
-  EXPECT_TRUE(held.wait());
-  EXPECT_TRUE(equal.wait());
-  EXPECT_EQ(begun_reads(3).size(), 3u);
-  EXPECT_TRUE(urgent.wait());
-  EXPECT_EQ(begun_reads(4).back(), 100u);
-  EXPECT_EQ(late.wait()->front().size(), 50u);
-}
-
-TEST_F(Gate, WaitingInAnyOrderComesToAnEnd) {
-  auto x = file(1, 10);
-  open = true;
-  std::vector<PendingRead> reads;
-  for (uint64_t i = 0; i < 20; ++i) reads.push_back(start(x, i * 10, 10, i));
-  while (!reads.empty()) {
-    EXPECT_TRUE(reads.back().wait());
-    reads.pop_back();
-  }
-}
-
-TEST_F(Gate, DroppedReadsGiveBackWhatTheyHeld) {
-  auto x = file(2, 100);
-  auto running = std::optional(start(x, 0, 90, 1));
-  auto finished = std::optional(start(x, 100, 90, 0));
-  auto queued = std::optional(start(x, 200, 90, 2));
-  auto wanted = start(x, 300, 90, 3);
-  EXPECT_EQ(begun_reads(2).size(), 2u);
-  let(100);
-  EXPECT_EQ(begun_reads(2).size(), 2u);
-  queued.reset();
-  finished.reset();
-  running.reset();
-  EXPECT_EQ(begun_reads(2).size(), 2u);  // the one that is running still holds its bytes
+TEST_F(Gate, EndsEarlyForWhomNobodyWaits) {
+  auto x = file(1);
+  auto running = start(x, 0);
+  begun_reads(1);
+  auto dropped = std::optional(start(x, 10));
+  std::this_thread::sleep_for(20ms);  // it waits for the slot
+  std::jthread drop([&] { dropped.reset(); });
+  std::this_thread::sleep_for(20ms);
   let(0);
-  EXPECT_EQ(begun_reads(3).back(), 300u);
-  open_all();
-  EXPECT_TRUE(wanted.wait());
-  // Nothing is left over: a read that needs all of the budget begins at once.
-  auto all = start(x, 400, 100, 9);
-  EXPECT_EQ(begun_reads(4).back(), 400u);
+  drop.join();
+  EXPECT_TRUE(running.wait());
+  EXPECT_EQ(begun_reads(1), (Begun{0}));
 }
 
 TEST_F(Gate, ReportsAFailureOfAnyRead) {
-  auto x = file(4, 1000);
+  auto x = file(4);
   open = true;
   client->on_get = [](Result<Buffer> bytes) -> Result<Buffer> {
     if (bytes->size() == 7) return fail(kObjectNotFound, "x", "it went away");
@@ -163,8 +126,6 @@ TEST_F(Gate, ReportsAFailureOfAnyRead) {
   EXPECT_EQ(x.read(ranges).error().message(), "it went away");
   EXPECT_TRUE(x.read(std::span(ranges).first(1)));
   EXPECT_FALSE(x.read({990, 1001}));
-  ByteRange outside{990, 1001};
-  EXPECT_FALSE(x.start(std::span(&outside, 1)).wait());
 }
 
 TEST(Scheduler, JoinsNeighboursAndSplitsLongReads) {
@@ -195,15 +156,13 @@ TEST(Scheduler, JoinsNeighboursAndSplitsLongReads) {
        }) {
     ScanScheduler scheduler(store);
     auto file = *scheduler.open(path);
-    for (bool ahead : {false, true}) {
-      got.clear();
-      auto buffers = ahead ? file.start(ranges).wait() : file.read(ranges);
-      ASSERT_TRUE(buffers);
-      ASSERT_EQ(buffers->size(), ranges.size());
-      for (size_t i = 0; i < ranges.size(); ++i)
-        EXPECT_EQ((*buffers)[i].text(), std::string_view(bytes).substr(ranges[i].begin, ranges[i].size()));
-      EXPECT_EQ(got, reads);
-    }
+    got.clear();
+    auto buffers = file.read(ranges);
+    ASSERT_TRUE(buffers);
+    ASSERT_EQ(buffers->size(), ranges.size());
+    for (size_t i = 0; i < ranges.size(); ++i)
+      EXPECT_EQ((*buffers)[i].text(), std::string_view(bytes).substr(ranges[i].begin, ranges[i].size()));
+    EXPECT_EQ(got, reads);
   }
   ScanScheduler scheduler(store);
   std::vector<ByteRange> ranges{{0, 10}, {20, 30}, {1000, 1010}};
@@ -220,7 +179,7 @@ TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
   auto store = ObjectStore::local();
   ASSERT_TRUE(store->put(path, Buffer::copy_of(bytes)));
   int fd = open(file_name(path).c_str(), O_RDONLY);
-  ScanScheduler scheduler(store, 300'000);
+  ScanScheduler scheduler(store);
   auto file = *scheduler.open(path);
   {
     std::vector<std::jthread> threads;
@@ -228,7 +187,6 @@ TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
       threads.emplace_back([&, t] {
         std::mt19937 random(static_cast<unsigned>(t));
         std::vector<uint8_t> reused(300'000);
-        std::vector<PendingRead> dropped;
         for (int round = 0; round < 60; ++round) {
           posix_fadvise(fd, random() % bytes.size(), 400'000, POSIX_FADV_DONTNEED);
           std::vector<ByteRange> ranges(1 + random() % 6);
@@ -236,9 +194,7 @@ TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
             range.begin = random() % bytes.size();
             range.end = std::min<uint64_t>(bytes.size(), range.begin + random() % (round % 3 ? 9000 : 300'000));
           }
-          if (round % 8 == 0) dropped.push_back(file.start(ranges, random() % 5));
-          if (round % 16 == 0) dropped.clear();
-          auto buffers = round % 2 ? file.read(ranges, random() % 5) : file.start(ranges, random() % 5).wait();
+          auto buffers = file.read(ranges, random() % 5);
           ASSERT_TRUE(buffers);
           for (size_t i = 0; i < ranges.size(); ++i) {
             ASSERT_EQ((*buffers)[i].text(), std::string_view(bytes).substr(ranges[i].begin, ranges[i].size()));

@@ -12,8 +12,13 @@ namespace {
 constexpr size_t kBytesAhead = 32 << 20;
 constexpr size_t kBatchesAhead = 256;
 
-// Helpers of all streams together. When many streams are read at once, their readers alone keep the cores busy.
-std::atomic<size_t> helping = 0;
+// Helpers of all streams together. When many streams are read at once, their readers alone keep the cores busy. Those
+// that mostly wait for a network are counted apart, so that they take no core's place.
+struct Helping {
+  std::atomic<size_t> count = 0;
+  const size_t most;
+};
+Helping computing{.most = compute_width()}, waiting{.most = 128};
 using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
 
 // The reader and its helpers take pieces of work themselves, one after the other. To hand over each piece to a thread
@@ -21,9 +26,14 @@ using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size
 class AheadStream final : public BatchStream {
  public:
   AheadStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
-      : schema_(std::move(schema)), tasks_(std::move(tasks)), slots_(kBatchesAhead), helpers_(compute_width() - 1) {}
+      : schema_(std::move(schema)),
+        tasks_(std::move(tasks)),
+        slots_(kBatchesAhead),
+        helping_(tasks_->at_once() > compute_width() ? waiting : computing),
+        helpers_(std::clamp<size_t>(tasks_->at_once(), 1, kBatchesAhead) - 1) {}
   ~AheadStream() override {
     ended_ = true;
+    dropped_.request_stop();
     // A thread that has just been given work may be beginning another helper, which must not miss its end.
     std::lock_guard asking(asking_);
   }
@@ -31,6 +41,9 @@ class AheadStream final : public BatchStream {
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
   Result<std::optional<RecordBatch>> next() override {
+    // Should the reader be asked to stop, he must not wait for helpers that nobody told.
+    std::stop_callback follow(Stop::current().asked, [this] { dropped_.request_stop(); });
+    UnderStop under(stop_);
     while (!failed_) {
       auto batch = take();
       failed_ = !batch;
@@ -98,12 +111,13 @@ class AheadStream final : public BatchStream {
     if (!may_begin()) return;
     auto idle = std::ranges::find_if(helpers_, [](const Helper& helper) { return !helper.running; });
     if (idle == helpers_.end()) return;
-    size_t others = helping++;
-    Permit permit(&helping);
-    if (others >= compute_width()) return;
+    size_t others = helping_.count++;
+    Permit permit(&helping_.count);
+    if (others >= helping_.most) return;
     idle->running = true;
     auto begun = catching([&]() -> Result<> {
       idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
+        UnderStop under(stop_);
         while (run_one()) {
         }
         helper->running = false;
@@ -123,7 +137,11 @@ class AheadStream final : public BatchStream {
   std::atomic<size_t> begun_ = 0, taken_ = 0;  // pieces of work, and results by the reader
   std::atomic<size_t> bytes_ = 0;              // that wait for the reader
   std::atomic<bool> ended_ = false;            // nothing more begins
-  std::vector<Helper> helpers_;                // last, since they use the others until they have ended
+  Helping& helping_;
+  // Of all that works for this stream, whichever thread began it: one helper may wait for what another one opened.
+  std::stop_source dropped_;
+  const Stop stop_{dropped_.get_token(), Stop::current().deadline};
+  std::vector<Helper> helpers_;  // last, since they use the others until they have ended
 };
 
 using Map = std::function<Result<RecordBatch>(RecordBatch)>;
@@ -141,6 +159,7 @@ class MapTasks final : public BatchTasks {
       return (*map)(std::move(batch));
     });
   }
+  size_t at_once() const override { return input_->at_once(); }
 
  private:
   BatchTasksPtr input_;

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "platform/arrow/array.h"
+#include "platform/runtime/pool.h"
 
 namespace tamber::platform {
 
@@ -54,6 +55,9 @@ class BatchTasks {
  public:
   virtual ~BatchTasks() = default;
   virtual Result<std::optional<BatchWork>> next() = 0;
+  // How many pieces to do at the same time: as many as there are cores, or more where they wait for a network. This is
+  // all the read-ahead there is. Steps that wrap others pass it on.
+  virtual size_t at_once() const { return compute_width(); }
 };
 using BatchTasksPtr = std::unique_ptr<BatchTasks>;
 
@@ -74,8 +78,8 @@ class PlanNode {
   virtual Result<BatchTasksPtr> tasks(const TaskContext&) const { return nullptr; }
 };
 
-// Runs pieces of work ahead of their reader, on as many threads as there are cores, and gives their batches in order.
-// Empty batches are left out.
+// Runs pieces of work ahead of their reader, as many at the same time as they say, and gives their batches in order.
+// Empty batches are left out. Dropping the stream ends what runs, and the reads that it waits for.
 BatchStreamPtr run_ahead(ArrowSchemaPtr schema, BatchTasksPtr tasks);
 
 // A step that turns each batch of its one input into another, whatever came before: filters, projections, look-ups.

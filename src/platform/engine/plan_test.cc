@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-#include "platform/runtime/pool.h"
+#include "platform/runtime/task.h"
 
 namespace tamber::platform {
 namespace {
@@ -94,6 +94,44 @@ TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
     EXPECT_EQ(running, 0);
     EXPECT_LT(begun, 1000);
   }
+}
+
+// Over a network there are more helpers than cores, and none is waited for when the stream goes.
+TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
+  class Slow final : public BatchTasks {
+   public:
+    Slow(std::atomic<int>& running, std::atomic<int>& most) : running_(running), most_(most) {}
+    Result<std::optional<BatchWork>> next() override {
+      return BatchWork([this]() -> Result<RecordBatch> {
+        int now = ++running_;
+        for (int seen = most_; seen < now && !most_.compare_exchange_weak(seen, now);) {
+        }
+        auto waited = pause(most_ < 50 ? std::chrono::milliseconds(20) : std::chrono::hours(1));
+        --running_;
+        TRY(std::move(waited));
+        return batch_of(1);
+      });
+    }
+    size_t at_once() const override { return 50; }
+
+   private:
+    std::atomic<int>&running_, &most_;
+  };
+  std::atomic<int> running = 0, most = 0;
+  auto begun = std::chrono::steady_clock::now();
+  {
+    auto stream = run_ahead(columns(), std::make_unique<Slow>(running, most));
+    Task<> reader(jobs(), [&]() -> Result<> {
+      while (TRY(stream->next())) {
+      }
+      return {};
+    });
+    while (most < 50 && std::chrono::steady_clock::now() - begun < std::chrono::seconds(10))
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(most, 50);
+  EXPECT_EQ(running, 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
 }
 
 // Threads that are just about to join in must not outlive the stream either.

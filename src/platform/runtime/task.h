@@ -9,12 +9,13 @@
 #include <type_traits>
 
 #include "platform/runtime/pool.h"
+#include "platform/runtime/stop.h"
 
 namespace tamber::platform {
 
 // A value in the making on one of the pools. Whoever waits for work that has not begun does it himself, so no pool
-// size can deadlock. Dropping a task cancels what has not begun and joins what runs: the work may refer to anything
-// that outlives the Task. What the work throws becomes its error.
+// size can deadlock. Dropping a task cancels what has not begun, asks what runs to stop (stop.h) and joins it: the work
+// may refer to anything that outlives the Task. What the work throws becomes its error.
 //
 // One owner, one wait(). Movable between threads.
 template <class T = void>
@@ -66,7 +67,12 @@ class Task {
     bool is_new() const override { return phase == kNew; }
     void run() noexcept override {
       if (!claim()) return;
-      result.emplace(catching(work));
+      {
+        // Whoever began this may be asked to stop, and so may its owner.
+        std::stop_callback follow(outer.asked, [this] { stop.request_stop(); });
+        UnderStop under({stop.get_token(), outer.deadline});
+        result.emplace(catching(work));
+      }
       finish();
     }
     void finish() {
@@ -79,6 +85,8 @@ class Task {
     }
 
     std::move_only_function<Result<T>()> work;
+    Stop outer = Stop::current();
+    std::stop_source stop;
     std::optional<Result<T>> result;
     std::atomic<int> phase = kNew;
   };
@@ -87,10 +95,13 @@ class Task {
 
   void drop() {
     if (!state_) return;
-    if (state_->claim())
+    if (state_->claim()) {
       state_->finish();
-    else
+    } else {
+      // What finished work began belongs to others.
+      if (state_->phase == kRunning) state_->stop.request_stop();
       state_->join();
+    }
     state_.reset();
   }
 

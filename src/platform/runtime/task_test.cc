@@ -72,6 +72,49 @@ TEST(Task, DroppingJoinsWhatRuns) {
   }
 }
 
+// What waits deep inside a task learns that its owner has gone, and of the deadline of whoever began it.
+TEST(Task, DroppingAsksTheWorkAndWhatItBeganToStop) {
+  std::atomic<bool> waiting = false;
+  std::optional<Error> inner, outer;
+  auto begun = std::chrono::steady_clock::now();
+  {
+    Task<> task(jobs(), [&]() -> Result<> {
+      Task<> below(jobs(), [&]() -> Result<> {
+        waiting = true;
+        auto paused = pause(1h);
+        if (!paused) inner = paused.error();
+        return paused;
+      });
+      while (!waiting) std::this_thread::yield();
+      auto ended = below.wait();
+      if (!ended) outer = ended.error();
+      return {};
+    });
+    while (!waiting) std::this_thread::yield();
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
+  EXPECT_TRUE(inner && inner->is(kCancelled) && outer && outer->is(kCancelled));
+
+  UnderStop limit(Stop::within(20ms));
+  EXPECT_TRUE(Task<>(jobs(), [] { return pause(1h); }).wait().error().is(kTimedOut));
+  UnderStop none({});
+  EXPECT_TRUE(pause(1ms));
+}
+
+// What a finished task began goes on, whoever owned the task.
+TEST(Task, FinishedWorkStopsNothing) {
+  std::optional<Task<>> begun;
+  {
+    Task<> first(jobs(), [&]() -> Result<> {
+      begun.emplace(jobs(), [] { return pause(50ms); });
+      return {};
+    });
+    std::this_thread::sleep_for(20ms);
+  }
+  ASSERT_TRUE(begun);
+  EXPECT_TRUE(begun->wait());
+}
+
 TEST(LookAhead, KeepsOrderAndWidthAndStopsAtAnError) {
   std::atomic<int> begun = 0;
   int made = 0;

@@ -94,8 +94,7 @@ class ScanTasks final : public BatchTasks {
   }
 
   Result<> begin() {
-    uint64_t buffer = environment_number("TAMBER_DEFAULT_IO_BUFFER_SIZE", 0);
-    scheduler_.emplace(dataset_.store(), options_.io_buffer_bytes.value_or(buffer));
+    scheduler_.emplace(dataset_.store());
     parts_ = TRY(select_parts(dataset_, options_));
     size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->io_parallelism());
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
