@@ -2,8 +2,8 @@
 // from their end close with a footer of 16 bytes that says where their first message lies.
 #pragma once
 
+#include "platform/store/reader.h"
 #include "tamber-core/protobuf.h"
-#include "tamber-io/reader.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {

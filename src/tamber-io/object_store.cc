@@ -5,81 +5,34 @@
 
 #include "platform/base/environment.h"
 #include "platform/base/log.h"
-#include "platform/store/file.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
 namespace {
 
-class LocalReader final : public Reader {
- public:
-  LocalReader(ReadableFile file, uint64_t block_size)
-      : Reader(file.path(), file.size(), block_size), file_(std::move(file)) {}
-
-  Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override { return file_.read(offset, into); }
-  size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {
-    return file_.read_cached(offset, into);
-  }
-
- private:
-  ReadableFile file_;
-};
-
-// An object that is in memory already: small ones are fetched whole when they are opened.
-class WholeReader final : public Reader {
- public:
-  WholeReader(StorePath path, Buffer bytes, uint64_t block_size)
-      : Reader(std::move(path), bytes.size(), block_size), bytes_(std::move(bytes)) {}
-
-  Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
-    TRY(check({offset, offset + into.size()}));
-    read_cached(offset, into);
-    return {};
-  }
-  size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {
-    if (offset >= bytes_.size()) return 0;
-    size_t count = std::min<uint64_t>(into.size(), bytes_.size() - offset);
-    std::copy_n(bytes_.data() + offset, count, into.data());
-    return count;
-  }
-  const Buffer* resident() const override { return &bytes_; }
-
- private:
-  Buffer bytes_;
-};
-
-// Gets a range, and again when the answer broke off.
-Result<Buffer> download(StoreClient& client, const StorePath& path, ByteRange range, size_t retries) {
-  constexpr std::string_view kTarget = "tamber_io::object_reader";
-  for (size_t remaining = retries;; --remaining) {
-    auto bytes = client.get(path, range);
-    if (bytes && bytes->size() == range.size()) return bytes;
-    auto error =
-        bytes ? Error(kStoreError, path.text(), fmt::format("got {} bytes instead of {}", bytes->size(), range.size()))
-              : std::move(bytes).error();
-    if (is_not_found(error)) return std::unexpected(std::move(error));
-    if (remaining == 0) {
-      log_warning(kTarget,
-                  "Failed to download range {}..{} from {} after {} attempts.  This may indicate that cloud storage is "
-                  "overloaded or your timeout settings are too restrictive.  Error details: {}",
-                  range.begin, range.end, path.text(), retries, error.display());
-      return std::unexpected(std::move(error));
-    }
-    log_debug(kTarget, "Retrying range {}..{} from {} (remaining retries: {}).  Error details: {}", range.begin,
-              range.end, path.text(), remaining, error.display());
-  }
-}
-
+// Repeats reads that broke off even after the client's own attempts.
 class RemoteReader final : public Reader {
  public:
   RemoteReader(std::shared_ptr<StoreClient> client, StorePath path, uint64_t size, uint64_t block_size, size_t retries)
       : Reader(std::move(path), size, block_size), client_(std::move(client)), retries_(retries) {}
 
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
+    constexpr std::string_view kTarget = "tamber_io::object_reader";
     if (into.empty()) return {};
-    auto bytes = TRY(download(*client_, path(), {offset, offset + into.size()}, retries_));
-    std::copy_n(bytes.data(), bytes.size(), into.data());
-    return {};
+    uint64_t end = offset + into.size();
+    for (size_t remaining = retries_;; --remaining) {
+      auto read = client_->read(path(), offset, into);
+      if (read || !read.error().is(kStoreBusy)) return read;
+      if (remaining == 0) {
+        log_warning(kTarget,
+                    "Failed to download range {}..{} from {} after {} attempts.  This may indicate that cloud storage "
+                    "is overloaded or your timeout settings are too restrictive.  Error details: {}",
+                    offset, end, path().text(), retries_, read.error().display());
+        return read;
+      }
+      log_debug(kTarget, "Retrying range {}..{} from {} (remaining retries: {}).  Error details: {}", offset, end,
+                path().text(), remaining, read.error().display());
+    }
   }
   size_t read_cached(uint64_t, std::span<uint8_t>) const override { return 0; }
 
@@ -90,26 +43,7 @@ class RemoteReader final : public Reader {
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 
-// Whether a listing that ended so is worth another try.
-bool is_passing(const Error& error) {
-  return !is_not_found(error) && !error.is(kInvalidPath) && !error.is(kStoreCannot);
-}
-
 }  // namespace
-
-Result<> Reader::check(ByteRange range) const {
-  if (range.begin <= range.end && range.end <= size_) return {};
-  return fail(kStoreError, path_.text(),
-              fmt::format("Invalid range {}..{} for object of size {} bytes", range.begin, range.end, size_));
-}
-
-Result<Buffer> Reader::read(ByteRange range) const {
-  TRY(check(range));
-  if (auto* whole = resident()) return whole->slice(range.begin, range.size());
-  MutableBuffer bytes(range.size(), range.begin % 64);
-  TRY(read_into(range.begin, {bytes.data(), bytes.size()}));
-  return std::move(bytes).freeze();
-}
 
 uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
   for (const auto& [name, value] : storage_options) {
@@ -123,19 +57,21 @@ uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
   return otherwise;
 }
 
-ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, Settings settings)
-    : client_(std::move(client)), settings_(std::move(settings)) {
-  settings_.io_parallelism = environment_number("TAMBER_IO_THREADS", settings_.io_parallelism, 1);
+ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options,
+                         std::shared_ptr<VersionReferee> referee)
+    : client_(std::move(client)),
+      referee_(std::move(referee)),
+      traits_(client_->traits()),
+      download_retries_(options.number("download_retry_count", 3)) {
+  traits_.at_once = environment_number("TAMBER_IO_THREADS", traits_.at_once, 1);
+  traits_.block_size = options.block_size.value_or(traits_.block_size);
 }
 
-ObjectStorePtr ObjectStore::local() { return std::make_shared<ObjectStore>(make_local_store(), Settings{}); }
+ObjectStorePtr ObjectStore::local() { return std::make_shared<ObjectStore>(make_local_store()); }
 
-ObjectStorePtr ObjectStore::scratch() { return std::make_shared<ObjectStore>(make_local_store(false), Settings{}); }
+ObjectStorePtr ObjectStore::scratch() { return std::make_shared<ObjectStore>(make_local_store(false)); }
 
-ObjectStorePtr ObjectStore::memory() {
-  return std::make_shared<ObjectStore>(make_memory_store(),
-                                       Settings{.scheme = "memory", .io_parallelism = 64, .lists_in_order = true});
-}
+ObjectStorePtr ObjectStore::memory() { return std::make_shared<ObjectStore>(make_memory_store()); }
 
 uint64_t ObjectStore::max_read_size() {
   static const uint64_t size = environment_number("TAMBER_MAX_IOP_SIZE", 16 << 20, 1);
@@ -144,15 +80,12 @@ uint64_t ObjectStore::max_read_size() {
 
 Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_t> size) const {
   auto opened = [&]() -> Result<ReaderPtr> {
-    if (settings_.scheme == "file")
-      return std::make_shared<LocalReader>(TRY(ReadableFile::open(path)), settings_.block_size);
-    if (settings_.scheme == "memory")
-      return std::make_shared<WholeReader>(path, TRY(client_->get(path)), settings_.block_size);
+    if (auto reader = TRY(client_->open(path, traits_.block_size))) return reader;
     uint64_t known = size ? *size : TRY(client_->head(path)).size;
-    if (known > settings_.block_size)
-      return std::make_shared<RemoteReader>(client_, path, known, settings_.block_size, settings_.download_retries);
-    auto bytes = TRY(download(*client_, path, {0, known}, settings_.download_retries));
-    return std::make_shared<WholeReader>(path, bytes.aligned_to(64), settings_.block_size);
+    auto remote = std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_);
+    // Small objects are fetched whole, since the next thing would be to ask for their parts.
+    if (known > traits_.block_size) return remote;
+    return reader_of(path, TRY(remote->read_all()), traits_.block_size);
   }();
   if (!opened && opened.error().is(kObjectNotFound)) return fail(kNotFound, opened.error().subject());
   return opened;
@@ -161,7 +94,7 @@ Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_
 Result<Buffer> ObjectStore::read(const StorePath& path) const { return TRY(open(path))->read_all(); }
 
 ObjectWriter ObjectStore::create(const StorePath& path) const {
-  return ObjectWriter(client_, path, settings_.constant_parts);
+  return ObjectWriter(client_, path, traits_.equal_parts);
 }
 
 Result<WrittenObject> ObjectStore::put(const StorePath& path, const Buffer& bytes) const {
@@ -185,22 +118,20 @@ Result<> ObjectStore::remove_directory(const StorePath& path) const {
 }
 
 Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit& visit) const {
-  if (settings_.scheme == "file") return client_->list(directory, visit);  // no connection that could be lost
+  if (!traits_.remote) return client_->list(directory, {}, visit);  // no connection that could be lost
   constexpr int kMostRestarts = 5;
   std::string last;                      // what was delivered, where the listing is in order…
   std::unordered_set<std::string> seen;  // …and where it isn't
   for (int restarts = 0;; ++restarts) {
-    auto listed = client_->list(directory, [&](const ObjectInfo& object) {
+    auto listed = client_->list(directory, last, [&](const ObjectInfo& object) {
       const auto& text = object.path.text();
-      if (settings_.lists_in_order) {
-        if (text <= last) return true;
+      if (traits_.lists_in_order)
         last = text;
-      } else if (!seen.insert(text).second) {
+      else if (!seen.insert(text).second)
         return true;
-      }
       return visit(object);
     });
-    if (listed || restarts == kMostRestarts || !is_passing(listed.error())) return listed;
+    if (listed || restarts == kMostRestarts || !listed.error().is(kStoreBusy)) return listed;
   }
 }
 

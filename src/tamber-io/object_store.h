@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/store/client.h"
-#include "tamber-io/reader.h"
+#include "tamber-io/referee.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {
@@ -28,16 +28,8 @@ struct StoreOptions {
 // location. All calls may wait, and may be made from any thread.
 class ObjectStore {
  public:
-  struct Settings {
-    std::string scheme = "file";
-    uint64_t block_size = 4096;   // reads closer together than this are one read
-    size_t io_parallelism = 8;    // requests at once; TAMBER_IO_THREADS overrides it
-    size_t download_retries = 3;  // for each read that breaks off
-    bool constant_parts = false;  // all parts of an upload have one size
-    bool lists_in_order = false;  // of the path texts
-  };
-
-  ObjectStore(std::shared_ptr<StoreClient> client, Settings settings);
+  explicit ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options = {},
+                       std::shared_ptr<VersionReferee> referee = nullptr);
 
   // The local file system. scratch() is the same without syncing, for files that need not survive.
   static std::shared_ptr<const ObjectStore> local();
@@ -45,10 +37,10 @@ class ObjectStore {
   // A new, empty store each time.
   static std::shared_ptr<const ObjectStore> memory();
 
-  const std::string& scheme() const { return settings_.scheme; }
-  uint64_t block_size() const { return settings_.block_size; }
-  size_t io_parallelism() const { return settings_.io_parallelism; }
-  bool lists_in_order() const { return settings_.lists_in_order; }
+  // The client's, as the options and TAMBER_IO_THREADS change them.
+  const StoreTraits& traits() const { return traits_; }
+  // Who decides between writers of a version; null where the store itself does.
+  VersionReferee* referee() const { return referee_.get(); }
   // The largest single read.
   static uint64_t max_read_size();
 
@@ -77,7 +69,9 @@ class ObjectStore {
 
  private:
   std::shared_ptr<StoreClient> client_;
-  Settings settings_;
+  std::shared_ptr<VersionReferee> referee_;
+  StoreTraits traits_;
+  size_t download_retries_;  // for each read that breaks off
 };
 
 using ObjectStorePtr = std::shared_ptr<const ObjectStore>;

@@ -22,9 +22,8 @@ Buffer pattern(size_t size) {
 
 TEST(ObjectStore, OpensObjectsOfAnySize) {
   auto directory = *TemporaryDirectory::create();
-  auto local = make_local_store();
   for (auto& store : {ObjectStore::local(), ObjectStore::memory(),
-                      ObjectStorePtr(new ObjectStore(local, {.scheme = "file-object-store"}))})
+                      ObjectStorePtr(new ObjectStore(std::make_shared<TestStore>(), {.block_size = 4096}))})
     for (size_t size : {0, 1, 4096, 4097, 100'000}) {
       auto path = directory.path().child("x" + std::to_string(size));
       auto bytes = pattern(size);
@@ -65,18 +64,22 @@ TEST(ObjectStore, RepeatsWhatTheNetworkBroke) {
   ASSERT_TRUE(client->put(path, bytes));
   ASSERT_TRUE(client->put(*StorePath::parse("d/y"), bytes));
   for (bool ordered : {false, true}) {
-    ObjectStore store(client, {.scheme = "test", .download_retries = 2, .lists_in_order = ordered});
+    client->shape.lists_in_order = ordered;
+    ObjectStore store(client, {.block_size = 4096, .storage_options = {{"download_retry_count", "2"}}});
     auto reader = *store.open(path);
     int failures = 2;
-    client->on_get = [&](Result<Buffer> got) -> Result<Buffer> {
-      if (failures-- <= 0) return got;
-      if (failures % 2) return fail(kStoreError, "x", "connection lost");
-      return got->slice(0, got->size() / 2);
+    client->on_read = [&](ByteRange) -> Result<> {
+      return failures-- <= 0 ? Result<>() : fail(kStoreBusy, "x", "connection lost");
     };
     EXPECT_EQ(reader->read({100, 9000})->text(), bytes.slice(100, 8900).text());
     failures = 3;
     EXPECT_FALSE(reader->read({100, 9000}));
-    client->on_get = nullptr;
+    // What is refused for good is not asked for again.
+    int refused = 0;
+    client->on_read = [&](ByteRange) -> Result<> { return ++refused, fail(kPermissionDenied, "x", "no"); };
+    EXPECT_TRUE(reader->read({100, 9000}).error().is(kPermissionDenied));
+    EXPECT_EQ(refused, 1);
+    client->on_read = nullptr;
 
     // Each listing breaks off behind its first object.
     std::vector<std::string> seen;
@@ -108,7 +111,7 @@ TEST(ObjectWriter, SendsSmallObjectsAtOnceAndLargeOnesInParts) {
     EXPECT_EQ(writer.finish()->size, size);
     EXPECT_FALSE(writer.append("late"));
     EXPECT_EQ(client->part_sizes.size(), parts);
-    EXPECT_EQ(client->get(writer.path(), {})->text(), bytes.text());
+    EXPECT_EQ(client->get(writer.path())->text(), bytes.text());
   }
 }
 
@@ -148,31 +151,33 @@ TEST(ObjectWriter, NeverPublishesAnObjectWithAHole) {
 TEST(ObjectStore, SettingsOfZeroAreNotTaken) {
   for (auto [value, expected] : {std::pair("16", 16u), {"+3", 3u}, {"0", 8u}, {"many", 8u}}) {
     ScopedEnvironment setting("TAMBER_IO_THREADS", value);
-    EXPECT_EQ(ObjectStore::local()->io_parallelism(), expected) << value;
+    EXPECT_EQ(ObjectStore::local()->traits().at_once, expected) << value;
   }
-  EXPECT_EQ(ObjectStore::memory()->io_parallelism(), 64u);
+  EXPECT_EQ(ObjectStore::memory()->traits().at_once, 64u);
 }
 
 TEST(ObjectStoreRegistry, ResolvesLocations) {
   ScopedEnvironment home("HOME", "/home/me");
   ObjectStoreRegistry registry;
   struct Case {
-    const char *location, *scheme, *path;
+    const char* location;
+    bool memory;
+    const char* path;
   };
-  for (auto [location, scheme, path] : {
-           Case{"/data/a b%20", "file", "data/a b%20"},
-           Case{"file:///data/a%20b%2520", "file", "data/a b%20"},
-           Case{"file://localhost/data/../x//y", "file", "x/y"},
-           Case{"~/t", "file", "home/me/t"},
-           Case{"~", "file", "home/me"},
-           Case{"/~x", "file", "~x"},
-           Case{"file-object-store:///x", "file-object-store", "x"},
-           Case{"memory://bucket/a//b/", "memory", "bucket/a/b"},
-           Case{"memory:", "memory", ""},
+  for (auto [location, memory, path] : {
+           Case{"/data/a b%20", false, "data/a b%20"},
+           Case{"file:///data/a%20b%2520", false, "data/a b%20"},
+           Case{"file://localhost/data/../x//y", false, "x/y"},
+           Case{"~/t", false, "home/me/t"},
+           Case{"~", false, "home/me"},
+           Case{"/~x", false, "~x"},
+           Case{"file-object-store:///x", false, "x"},
+           Case{"memory://bucket/a//b/", true, "bucket/a/b"},
+           Case{"memory:", true, ""},
        }) {
     auto found = registry.resolve(location);
     ASSERT_TRUE(found) << location;
-    EXPECT_EQ(found->store->scheme(), scheme);
+    EXPECT_EQ(found->store->traits().lists_in_order, memory);
     EXPECT_EQ(found->path.text(), path);
   }
   auto here = *path_of_file(".");
@@ -190,8 +195,8 @@ TEST(ObjectStoreRegistry, SharesStoresAndKeepsMemory) {
   StoreOptions large{.block_size = 1 << 20, .storage_options = {{"DOWNLOAD_retry_count", "+7"}, {"other", "x"}}};
   EXPECT_EQ(large.number("download_retry_count", 3), 7u);
   EXPECT_EQ(large.number("other", 3), 3u);
-  EXPECT_EQ(registry.resolve("/a")->store->block_size(), 4096u);
-  EXPECT_EQ(registry.resolve("/a", large)->store->block_size(), 1u << 20);
+  EXPECT_EQ(registry.resolve("/a")->store->traits().block_size, 4096u);
+  EXPECT_EQ(registry.resolve("/a", large)->store->traits().block_size, 1u << 20);
   auto held = registry.resolve("/a")->store;
   EXPECT_EQ(registry.resolve("file:///b")->store, held);
   EXPECT_NE(registry.resolve("/b", large)->store, held);

@@ -56,11 +56,7 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   auto store = cached == stores_.end() ? nullptr : cached->second.lock();
   if (!store) {
     std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
-    bool memory = scheme == "memory";
-    ObjectStore::Settings settings{.scheme = scheme, .io_parallelism = memory ? 64u : 8u, .lists_in_order = memory};
-    if (options.block_size) settings.block_size = *options.block_size;
-    settings.download_retries = options.number("download_retry_count", settings.download_retries);
-    store = std::make_shared<const ObjectStore>(memory ? memory_ : make_local_store(), std::move(settings));
+    store = std::make_shared<const ObjectStore>(scheme == "memory" ? memory_ : make_local_store(), options);
     stores_[{scheme, options}] = store;
   }
   return StoreLocation{std::move(store), std::move(path)};

@@ -274,11 +274,11 @@ Result<> FileScheduler::finish(const std::shared_ptr<ReadRequest>& request, uint
 }
 
 ScanScheduler::ScanScheduler(ObjectStorePtr store)
-    : store_(std::move(store)), queue_(std::make_shared<ReadQueue>(store_->io_parallelism())) {}
+    : store_(std::move(store)), queue_(std::make_shared<ReadQueue>(store_->traits().at_once)) {}
 
 Result<FileScheduler> ScanScheduler::open(const StorePath& path, uint64_t base_priority,
                                           std::optional<uint64_t> size) const {
-  return FileScheduler(TRY(store_->open(path, size)), queue_, store_->block_size(), base_priority);
+  return FileScheduler(TRY(store_->open(path, size)), queue_, store_->traits().block_size, base_priority);
 }
 
 ReadStatistics ScanScheduler::statistics() const { return queue_->statistics(); }

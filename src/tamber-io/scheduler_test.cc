@@ -34,7 +34,7 @@ class Gate : public testing::Test {
  protected:
   Gate() {
     client->put(path, Buffer::copy_of(std::string(1000, 'x'))).value();
-    client->before_get = [this](const StorePath&, ByteRange range) {
+    client->before_read = [this](const StorePath&, ByteRange range) {
       std::unique_lock lock(mutex);
       begun.push_back(range.begin);
       changed.notify_all();
@@ -44,8 +44,8 @@ class Gate : public testing::Test {
   ~Gate() override { open_all(); }
 
   FileScheduler file(size_t parallelism) {
-    auto store = std::make_shared<ObjectStore>(
-        client, ObjectStore::Settings{.scheme = "test", .block_size = 0, .io_parallelism = parallelism});
+    client->shape.at_once = parallelism;
+    auto store = std::make_shared<ObjectStore>(client, StoreOptions{.block_size = 0});
     scheduler.emplace(store);
     return *scheduler->open(path);
   }
@@ -118,9 +118,8 @@ TEST_F(Gate, EndsEarlyForWhomNobodyWaits) {
 TEST_F(Gate, ReportsAFailureOfAnyRead) {
   auto x = file(4);
   open = true;
-  client->on_get = [](Result<Buffer> bytes) -> Result<Buffer> {
-    if (bytes->size() == 7) return fail(kObjectNotFound, "x", "it went away");
-    return bytes;
+  client->on_read = [](ByteRange range) -> Result<> {
+    return range.size() == 7 ? fail(kObjectNotFound, "x", "it went away") : Result<>();
   };
   std::vector<ByteRange> ranges{{0, 5}, {100, 107}, {200, 205}};
   EXPECT_EQ(x.read(ranges).error().message(), "it went away");
@@ -135,11 +134,11 @@ TEST(Scheduler, JoinsNeighboursAndSplitsLongReads) {
   ASSERT_TRUE(client->put(path, Buffer::copy_of(bytes)));
   std::mutex mutex;
   std::multiset<std::pair<uint64_t, uint64_t>> got;
-  client->before_get = [&](const StorePath&, ByteRange range) {
+  client->before_read = [&](const StorePath&, ByteRange range) {
     std::lock_guard lock(mutex);
     got.insert({range.begin, range.end});
   };
-  auto store = std::make_shared<ObjectStore>(client, ObjectStore::Settings{.scheme = "test", .block_size = 64});
+  auto store = std::make_shared<ObjectStore>(client, StoreOptions{.block_size = 64});
   struct Case {
     std::vector<ByteRange> ranges;
     std::multiset<std::pair<uint64_t, uint64_t>> reads;

@@ -1,4 +1,4 @@
-// A store for tests: objects in memory, with places to look in and to break things.
+// A store for tests: objects in memory behind requests, with places to look in and to break things.
 #pragma once
 
 #include <functional>
@@ -11,17 +11,21 @@ namespace tamber {
 
 class TestStore final : public StoreClient {
  public:
-  std::function<Result<Buffer>(Result<Buffer>)> on_get;         // changes what get() answers
-  std::function<void(const StorePath&, ByteRange)> before_get;  // may wait
-  int list_failures = 0;                                        // listings that end behind their first object
+  StoreTraits shape;
+  std::function<Result<>(ByteRange)> on_read;                    // whether a read succeeds
+  std::function<void(const StorePath&, ByteRange)> before_read;  // may wait
+  int list_failures = 0;                                         // listings that end behind their first object
   std::optional<size_t> failing_part;
   std::vector<size_t> part_sizes;  // by number
 
   Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
-  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
-    if (before_get) before_get(path, range.value_or(ByteRange{}));
-    auto bytes = memory_->get(path, range);
-    return on_get ? on_get(std::move(bytes)) : bytes;
+  StoreTraits traits() const override { return shape; }
+  Result<Buffer> get(const StorePath& path) override { return memory_->get(path); }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    ByteRange range{offset, offset + into.size()};
+    if (before_read) before_read(path, range);
+    if (on_read) TRY(on_read(range));
+    return memory_->read(path, offset, into);
   }
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists = IfExists::Replace) override {
     return memory_->put(path, bytes, if_exists);
@@ -37,11 +41,12 @@ class TestStore final : public StoreClient {
   }
   Result<> remove(const StorePath& path) override { return memory_->remove(path); }
   Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
-  Result<> list(const StorePath& directory, const Visit& visit) override {
-    if (list_failures == 0) return memory_->list(directory, visit);
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    if (!shape.lists_in_order) after = {};
+    if (list_failures == 0) return memory_->list(directory, after, visit);
     --list_failures;
-    TRY(memory_->list(directory, [&](const ObjectInfo& object) { return visit(object), false; }));
-    return fail(kStoreError, directory.text(), "the listing broke off");
+    TRY(memory_->list(directory, after, [&](const ObjectInfo& object) { return visit(object), false; }));
+    return fail(kStoreBusy, directory.text(), "the listing broke off");
   }
   Result<DirectoryNames> list_directory(const StorePath& directory) override {
     return memory_->list_directory(directory);

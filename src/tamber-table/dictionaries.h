@@ -2,8 +2,8 @@
 // older files are only here.
 #pragma once
 
+#include "platform/store/reader.h"
 #include "tamber-core/schema.h"
-#include "tamber-io/reader.h"
 
 namespace tamber {
 

@@ -132,41 +132,42 @@ TEST(ManifestNames, TellVersionAndScheme) {
 }
 
 // The same on both kinds of store: one lists in order, the other does not.
-class Versions : public testing::TestWithParam<bool> {
+class StoredVersions : public testing::TestWithParam<bool> {
  protected:
   Result<std::optional<ManifestLocation>> publish(uint64_t version, NamingScheme scheme = NamingScheme::V2) {
     Manifest manifest = manifest_of(version);
-    return publish_version(*store_, base_, manifest, {}, scheme);
+    return versions_.publish(manifest, {}, scheme);
   }
   TemporaryDirectory directory_ = *TemporaryDirectory::create();
   ObjectStorePtr store_ = GetParam() ? ObjectStore::local() : ObjectStore::memory();
   StorePath base_ = GetParam() ? directory_.path().child("t") : *StorePath::parse("t");
+  Versions versions_{store_, base_};
 };
-INSTANTIATE_TEST_SUITE_P(Stores, Versions, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Stores, StoredVersions, testing::Bool());
 
-TEST_P(Versions, AreFoundAmongOtherFiles) {
-  EXPECT_TRUE(find_latest_version(*store_, base_).error().is(kNotFound));
+TEST_P(StoredVersions, AreFoundAmongOtherFiles) {
+  EXPECT_TRUE(versions_.latest().error().is(kNotFound));
   for (auto scheme : {NamingScheme::V1, NamingScheme::V2}) {
     for (uint64_t version : {1, 2, 9, 10, 12}) ASSERT_TRUE(*publish(version, scheme));
     for (auto name : {"99.manifest-5c0f", "x.tmp", "d9223372036854775809.manifest"})
       ASSERT_TRUE(store_->put(base_.child("_versions").child(name), Buffer::copy_of("x")));
-    auto latest = find_latest_version(*store_, base_);
+    auto latest = versions_.latest();
     ASSERT_TRUE(latest) << latest.error().display();
     EXPECT_EQ(latest->version, 12u);
     EXPECT_EQ(latest->scheme, scheme);
-    EXPECT_EQ(find_version(*store_, base_, 12)->etag, latest->etag);
+    EXPECT_EQ(versions_.find(12)->etag, latest->etag);
     EXPECT_EQ(read_manifest(*store_, latest->path, latest->size)->manifest.version, 12u);
     std::vector<uint64_t> found;
-    auto listed = list_versions(*store_, base_, 9);
+    auto listed = versions_.list(9);
     ASSERT_TRUE(listed);
     for (const auto& location : *listed) found.push_back(location.version);
     EXPECT_EQ(found, (std::vector<uint64_t>{9, 10, 12}));
-    EXPECT_TRUE(find_version(*store_, base_, 3).error().is(kNotFound));
+    EXPECT_TRUE(versions_.find(3).error().is(kNotFound));
     ASSERT_TRUE(store_->remove_directory(base_));
   }
 }
 
-TEST_P(Versions, HaveOnePublisherEach) {
+TEST_P(StoredVersions, HaveOnePublisherEach) {
   constexpr int kWriters = 8;
   for (uint64_t version = 1; version <= 20; ++version) {
     std::atomic<int> won = 0, lost = 0;

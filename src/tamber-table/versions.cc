@@ -4,29 +4,44 @@
 
 #include <charconv>
 
+#include "platform/base/log.h"
+#include "platform/base/random.h"
+
 namespace tamber {
 namespace {
 
 constexpr std::string_view kSuffix = ".manifest";
 
-StorePath folder(const StorePath& base) { return base.child("_versions"); }
+constexpr std::string_view kTarget = "tamber_table::io::commit::external_manifest";
+
+StorePath versions_folder(const StorePath& base) { return base.child("_versions"); }
 
 ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
   return {name.version, info.path, info.size, name.scheme, info.etag};
 }
 
-// Size and e-tag of a manifest of which only the name is known.
-Result<ManifestLocation> look_up(const ObjectStore& store, const StorePath& base, ManifestName name) {
-  StorePath path = manifest_path(base, name.version, name.scheme);
-  return location_of(TRY(store.client().head(path)), name);
+// "….manifest-" and a random name: a manifest that is not yet published, or of which only the referee knows that it is.
+StorePath staged_path(const StorePath& path) {
+  return path.parent().child(std::string(path.name()) + "-" + make_uuid_text());
+}
+bool is_staged(const StorePath& path) { return !path.name().ends_with(kSuffix); }
+
+NamingScheme scheme_of(const StorePath& path) {
+  std::string_view name = path.name();
+  auto parsed = parse_manifest_name(name.substr(0, name.find(kSuffix) + kSuffix.size()));
+  return parsed ? parsed->scheme : NamingScheme::V2;
+}
+
+ManifestLocation location_of(const VersionEntry& entry) {
+  return {entry.version, entry.path, entry.size, scheme_of(entry.path), entry.etag};
 }
 
 }  // namespace
 
 StorePath manifest_path(const StorePath& base, uint64_t version, NamingScheme scheme) {
-  if (is_detached(version)) return folder(base).child(fmt::format("d{}{}", version, kSuffix));
-  if (scheme == NamingScheme::V1) return folder(base).child(fmt::format("{}{}", version, kSuffix));
-  return folder(base).child(fmt::format("{:020}{}", ~version, kSuffix));
+  if (is_detached(version)) return versions_folder(base).child(fmt::format("d{}{}", version, kSuffix));
+  if (scheme == NamingScheme::V1) return versions_folder(base).child(fmt::format("{}{}", version, kSuffix));
+  return versions_folder(base).child(fmt::format("{:020}{}", ~version, kSuffix));
 }
 
 std::optional<ManifestName> parse_manifest_name(std::string_view name) {
@@ -44,10 +59,22 @@ std::optional<ManifestName> parse_manifest_name(std::string_view name) {
   return parsed;
 }
 
-Result<ManifestLocation> find_latest_version(const ObjectStore& store, const StorePath& base) {
+// Size and e-tag of a manifest of which only the name is known.
+Result<ManifestLocation> Versions::look_up(ManifestName name) const {
+  return location_of(TRY(store_->client().head(manifest_path(base_, name.version, name.scheme))), name);
+}
+
+Result<ManifestLocation> Versions::latest() const {
+  if (auto* referee = store_->referee())
+    if (auto entry = TRY(referee->latest(base_.text()))) return settle(*std::move(entry));
+  return latest_in_store();
+}
+
+Result<ManifestLocation> Versions::latest_in_store() const {
+  StorePath folder = versions_folder(base_);
   std::optional<ManifestLocation> latest;
-  if (store.lists_in_order()) {
-    TRY(store.list(folder(base), [&](const ObjectInfo& info) {
+  if (store_->traits().lists_in_order) {
+    TRY(store_->list(folder, [&](const ObjectInfo& info) {
       auto name = parse_manifest_name(info.path.name());
       if (name && (!latest || name->version > latest->version)) latest = location_of(info, *name);
       return !latest || latest->scheme == NamingScheme::V1;  // the first V2 name is the newest
@@ -56,41 +83,60 @@ Result<ManifestLocation> find_latest_version(const ObjectStore& store, const Sto
     // Names cost little, what stands behind them a system call each. A version may also leave between the two.
     for (int tries = 3; !latest && tries; --tries) {
       std::optional<ManifestName> newest;
-      for (auto& text : TRY(store.read_directory(folder(base))))
+      for (auto& text : TRY(store_->read_directory(folder)))
         if (auto name = parse_manifest_name(text); name && (!newest || name->version > newest->version)) newest = name;
       if (!newest) break;
-      auto found = look_up(store, base, *newest);
+      auto found = look_up(*newest);
       if (found)
         latest = *std::move(found);
       else if (!is_not_found(found.error()))
         return std::unexpected(std::move(found).error());
     }
   }
-  if (!latest) return fail(kNotFound, folder(base).text());
+  if (!latest) return fail(kNotFound, folder.text());
   return *std::move(latest);
 }
 
-Result<ManifestLocation> find_version(const ObjectStore& store, const StorePath& base, uint64_t version) {
-  for (NamingScheme scheme : {NamingScheme::V2, NamingScheme::V1}) {
-    auto found = look_up(store, base, {version, scheme});
-    if (found || !is_not_found(found.error())) return found;
-  }
-  return fail(kNotFound, fmt::format("version {} in {}", version, folder(base).text()));
+Result<ManifestLocation> Versions::find(uint64_t version, std::optional<NamingScheme> scheme) const {
+  auto* referee = store_->referee();
+  if (!referee) return find_in_store(version, scheme);
+  if (auto entry = TRY(referee->find(base_.text(), version))) return settle(*std::move(entry));
+  // Made by somebody who asked no referee. From now on it is known there too.
+  auto found = TRY(find_in_store(version, scheme));
+  auto told = referee->insert(base_.text(), {version, found.path, found.size, found.etag});
+  if (!told)
+    log_warning(kTarget, "could not update external manifest store during load, with error: {}",
+                told.error().display());
+  return found;
 }
 
-Result<std::vector<ManifestLocation>> list_versions(const ObjectStore& store, const StorePath& base, uint64_t first) {
+Result<ManifestLocation> Versions::find_in_store(uint64_t version, std::optional<NamingScheme> scheme) const {
+  for (NamingScheme one : {NamingScheme::V2, NamingScheme::V1}) {
+    if (scheme.value_or(one) != one) continue;
+    auto found = look_up({version, one});
+    if (found || !is_not_found(found.error())) return found;
+  }
+  return fail(kNotFound, fmt::format("version {} in {}", version, versions_folder(base_).text()));
+}
+
+Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
+  StorePath folder = versions_folder(base_);
   std::vector<ManifestLocation> versions;
-  if (store.lists_in_order()) {
-    TRY(store.list(folder(base), [&](const ObjectInfo& info) {
+  // A version that was claimed but has no final name yet is in no listing.
+  if (store_->referee())
+    if (auto newest = latest(); !newest && !is_not_found(newest.error()))
+      return std::unexpected(std::move(newest).error());
+  if (store_->traits().lists_in_order) {
+    TRY(store_->list(folder, [&](const ObjectInfo& info) {
       auto name = parse_manifest_name(info.path.name());
       if (name && name->version >= first) versions.push_back(location_of(info, *name));
       return !name || name->scheme == NamingScheme::V1 || name->version >= first;
     }));
   } else {
-    for (auto& text : TRY(store.read_directory(folder(base)))) {
+    for (auto& text : TRY(store_->read_directory(folder))) {
       auto name = parse_manifest_name(text);
       if (!name || name->version < first) continue;
-      auto found = look_up(store, base, *name);
+      auto found = look_up(*name);
       if (found)
         versions.push_back(*std::move(found));
       else if (!is_not_found(found.error()))  // else it was cleaned up this moment
@@ -101,15 +147,60 @@ Result<std::vector<ManifestLocation>> list_versions(const ObjectStore& store, co
   return versions;
 }
 
-Result<std::optional<ManifestLocation>> publish_version(const ObjectStore& store, const StorePath& base,
-                                                        Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                        NamingScheme scheme) {
+Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
+                                                          NamingScheme scheme) const {
   Buffer bytes = TRY(encode_manifest(manifest, indices));
-  StorePath path = manifest_path(base, manifest.version, scheme);
-  auto etag = store.client().put(path, bytes, IfExists::Fail);
+  StorePath path = manifest_path(base_, manifest.version, scheme);
+  if (store_->referee()) return claim(manifest, bytes, path, scheme);
+  auto etag = store_->client().put(path, bytes, IfExists::Fail);
   if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag)};
   if (etag.error().is(kObjectExists) || etag.error().is(kPreconditionFailed)) return std::nullopt;
   return std::unexpected(std::move(etag).error());
+}
+
+// With a referee, a version exists from the moment that he has an entry for it. All that follows can be done by
+// anybody.
+Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest, const Buffer& bytes,
+                                                        const StorePath& path, NamingScheme scheme) const {
+  VersionReferee& referee = *store_->referee();
+  VersionEntry entry{manifest.version, staged_path(path), bytes.size(), {}};
+  entry.etag = TRY(store_->client().put(entry.path, bytes));
+  auto claimed = referee.insert(base_.text(), entry);
+  if (!claimed || !*claimed) {
+    // The answer may have been lost, or be that to our own repeated question.
+    auto found = TRY(referee.find(base_.text(), entry.version));
+    if (!found && !claimed) return std::unexpected(std::move(claimed).error());  // it may still arrive: the file stays
+    if (!found || found->path != entry.path) {
+      (void)store_->remove(entry.path);
+      return std::nullopt;
+    }
+  }
+  auto settled = settle(entry);
+  if (settled) return *std::move(settled);
+  log_warning(kTarget, "version {} of {} is published, but its manifest has no final name yet: {}", entry.version,
+              base_.text(), settled.error().display());
+  return ManifestLocation{entry.version, path, entry.size, scheme, {}};
+}
+
+// Gives the manifest of an entry its final name, unless it has that. Several may do it at the same time.
+Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
+  if (!is_staged(entry.path)) return location_of(entry);
+  StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme_of(entry.path)));
+  auto copied = store_->copy(staged, entry.path);
+  if (!copied && !is_not_found(copied.error())) return std::unexpected(std::move(copied).error());
+  // A copy may have another e-tag.
+  auto info = TRY(store_->client().head(entry.path));
+  entry.size = info.size;
+  entry.etag = info.etag;
+  if (!copied) return location_of(entry);  // somebody else was faster
+  TRY(store_->referee()->replace(base_.text(), entry));
+  if (auto removed = store_->remove(staged); !removed && !is_not_found(removed.error()))
+    log_warning(kTarget, "could not remove {}: {}", staged.text(), removed.error().display());
+  return location_of(entry);
+}
+
+Result<> Versions::forget() const {
+  return store_->referee() ? store_->referee()->remove_all(base_.text()) : Result<>();
 }
 
 }  // namespace tamber

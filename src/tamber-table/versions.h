@@ -1,4 +1,5 @@
-// The folder _versions: a version exists exactly when its manifest is there under its final name.
+// The folder _versions: a version exists exactly when its manifest is there under its final name, or when the store's
+// referee says so.
 //
 // Whatever else lies there, files on their way and detached versions included, is passed over.
 #pragma once
@@ -38,18 +39,38 @@ struct ManifestName {
 // What a file's name says; nothing when it is not a version's final name.
 std::optional<ManifestName> parse_manifest_name(std::string_view name);
 
-// kNotFound without any version.
-Result<ManifestLocation> find_latest_version(const ObjectStore& store, const StorePath& base);
-// kNotFound when it is not there.
-Result<ManifestLocation> find_version(const ObjectStore& store, const StorePath& base, uint64_t version);
-// Ascending, from `first` on.
-Result<std::vector<ManifestLocation>> list_versions(const ObjectStore& store, const StorePath& base,
-                                                    uint64_t first = 0);
+// The versions of one table: finds them, lists them, publishes the next. Where the store has a referee, that one says
+// what exists, and whoever meets a version that is not quite published finishes it. A value, cheap to copy; any thread
+// may use it.
+class Versions {
+ public:
+  Versions(ObjectStorePtr store, StorePath base) : store_(std::move(store)), base_(std::move(base)) {}
 
-// Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
-// version exists already.
-Result<std::optional<ManifestLocation>> publish_version(const ObjectStore& store, const StorePath& base,
-                                                        Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                        NamingScheme scheme);
+  // kNotFound without any version.
+  Result<ManifestLocation> latest() const;
+  // kNotFound when it is not there. Who knows how the table names its manifests saves a request.
+  Result<ManifestLocation> find(uint64_t version, std::optional<NamingScheme> scheme = {}) const;
+  // Ascending, from `first` on.
+  Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;
+
+  // Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
+  // version exists already.
+  Result<std::optional<ManifestLocation>> publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
+                                                  NamingScheme scheme) const;
+
+  // Before the table's folder is removed: what is known of it outside the store.
+  Result<> forget() const;
+
+ private:
+  Result<ManifestLocation> look_up(ManifestName name) const;
+  Result<ManifestLocation> latest_in_store() const;
+  Result<ManifestLocation> find_in_store(uint64_t version, std::optional<NamingScheme> scheme) const;
+  Result<ManifestLocation> settle(VersionEntry entry) const;
+  Result<std::optional<ManifestLocation>> claim(const Manifest& manifest, const Buffer& bytes, const StorePath& path,
+                                                NamingScheme scheme) const;
+
+  ObjectStorePtr store_;
+  StorePath base_;
+};
 
 }  // namespace tamber

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/store/url.h"
+#include "tamber-table/versions.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -72,11 +73,8 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     database->uri_ = path.lexically_normal().string();
   }
   database->location_ = TRY(reported(database->stores_->resolve(database->uri_, database->store_options_)));
-  if (database->location_.store->scheme() == "file") {
-    std::error_code error;
-    std::filesystem::create_directories(file_name(database->location_.path), error);
-    if (error) return fail(kCreateDir, uri, error.message());
-  }
+  auto made = database->location_.store->client().make_directory(database->location_.path);
+  if (!made) return fail(kCreateDir, uri, made.error().message());
   return database;
 }
 
@@ -133,7 +131,9 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
 
 Result<> Database::drop_table(const std::string& name) {
   // The name is not checked, so that whatever is there can go; as one part of a path it can't lead anywhere else.
-  auto removed = location_.store->remove_directory(location_.path.child(name + std::string(kSuffix)));
+  StorePath folder = location_.path.child(name + std::string(kSuffix));
+  TRY(reported(Versions(location_.store, folder).forget()));
+  auto removed = location_.store->remove_directory(folder);
   if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
   return reported(std::move(removed));
 }

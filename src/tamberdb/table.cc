@@ -46,11 +46,11 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
 // may also have taken its place.
 Result<> check_not_dropped(const Dataset& dataset) {
   auto gone = [](const auto& found) { return !found && is_not_found(found.error()); };
-  auto known = find_version(*dataset.store(), dataset.base(), dataset.version());
+  auto known = dataset.place()->versions.find(dataset.version(), dataset.location().scheme);
   bool dropped = known && known->etag != dataset.location().etag;
   if (gone(known)) {
     // An old version may be cleaned up and the table still be there.
-    auto latest = find_latest_version(*dataset.store(), dataset.base());
+    auto latest = dataset.place()->versions.latest();
     dropped = gone(latest) || (latest && latest->version < dataset.version());
   }
   if (dropped) return fail(kDatasetNotFound, dataset.base().text(), "the table was dropped");

@@ -1,6 +1,7 @@
 // What every place that keeps objects can do: local files, memory, and later the cloud stores.
 //
-// All calls block and may be made from any thread. A client repeats requests that its network lost by itself.
+// All calls block, end early when the work is to stop (platform/runtime/stop.h), and may be made from any thread. A
+// client repeats requests that its network lost by itself.
 #pragma once
 
 #include <chrono>
@@ -13,12 +14,14 @@
 
 #include "platform/arrow/buffer.h"
 #include "platform/base/error.h"
-#include "platform/store/path.h"
+#include "platform/store/reader.h"
 
 namespace tamber::platform {
 
 // The subject names the object.
 inline constexpr ErrorKind kStoreError{"StoreError", "Object {subject}: {message}", ErrorDomain::Store};
+// Refused for now, or broken off, and still so after the client's own attempts. All other failures are for good.
+inline constexpr ErrorKind kStoreBusy{"StoreBusy", "Object {subject}: {message}", ErrorDomain::Store};
 inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
                                            ErrorDomain::Store};
 inline constexpr ErrorKind kObjectExists{"ObjectExists", "Object {subject} already exists: {message}",
@@ -33,19 +36,21 @@ inline constexpr ErrorKind kInvalidPath{"InvalidPath", "Invalid path '{subject}'
 inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Object {subject}: this store cannot do that: {message}",
                                         ErrorDomain::Store};
 
-// Bytes [begin, end) of an object.
-struct ByteRange {
-  uint64_t begin = 0;
-  uint64_t end = 0;
-  uint64_t size() const { return end > begin ? end - begin : 0; }
-  auto operator<=>(const ByteRange&) const = default;
+// What a store is like. Readers, writers and listings go by this, and never by where its objects lie.
+struct StoreTraits {
+  bool remote = true;           // every call is a request over a network
+  bool lists_in_order = true;   // of the path texts
+  bool equal_parts = false;     // all parts of an upload must have one size
+  size_t at_once = 64;          // so many requests
+  uint64_t block_size = 65536;  // reads closer together than this are better one read
 };
 
 struct ObjectInfo {
   StorePath path;
   uint64_t size = 0;
   std::chrono::system_clock::time_point modified;
-  std::string etag;  // changes with the object, one text from every call; empty when the store has none
+  // Changes with the object. One text from every call, without quotes; empty when the store has none.
+  std::string etag;
 };
 
 // Names in one directory, without those below.
@@ -77,10 +82,14 @@ class StoreClient {
 
   virtual ~StoreClient() = default;
 
-  virtual Result<ObjectInfo> head(const StorePath& path) = 0;
+  virtual StoreTraits traits() const = 0;
 
-  // The whole object, or the part of it that lies in the range.
-  virtual Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range = {}) = 0;
+  virtual Result<ObjectInfo> head(const StorePath& path) = 0;
+  virtual Result<Buffer> get(const StorePath& path) = 0;
+  // Fills `into` with the bytes from `offset` on: all of it, or an error.
+  virtual Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) = 0;
+  // An object that can be read without requests, because it is a file or in memory. Null from remote stores.
+  virtual Result<ReaderPtr> open(const StorePath&, uint64_t /*block_size*/) { return nullptr; }
 
   // Returns the e-tag.
   virtual Result<std::string> put(const StorePath& path, const Buffer& bytes,
@@ -94,9 +103,13 @@ class StoreClient {
   // With everything below it. Never the root.
   virtual Result<> remove_directory(const StorePath& path) = 0;
 
-  // All objects below the directory, at any depth; none when it does not exist. The local store also reports what is
-  // being written or was left by a crash, under names that begin with ".tmp".
-  virtual Result<> list(const StorePath& directory, const Visit& visit) = 0;
+  // Makes a directory where the store has such a thing, with those above it. Objects need none.
+  virtual Result<> make_directory(const StorePath&) { return {}; }
+
+  // All objects below the directory, at any depth; none when it does not exist. A store that lists in order begins
+  // behind the path text `after`. The local store also reports what is being written or was left by a crash, under
+  // names that begin with ".tmp".
+  virtual Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) = 0;
   virtual Result<DirectoryNames> list_directory(const StorePath& directory) = 0;
 };
 

@@ -176,9 +176,27 @@ Result<> each_entry(const StorePath& path, Use use) {
   return {};
 }
 
+class LocalReader final : public Reader {
+ public:
+  LocalReader(ReadableFile file, uint64_t block_size)
+      : Reader(file.path(), file.size(), block_size), file_(std::move(file)) {}
+
+  Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override { return file_.read(offset, into); }
+  size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {
+    return file_.read_cached(offset, into);
+  }
+
+ private:
+  ReadableFile file_;
+};
+
 class LocalStore final : public StoreClient {
  public:
   explicit LocalStore(bool durable) : durable_(durable) {}
+
+  StoreTraits traits() const override {
+    return {.remote = false, .lists_in_order = false, .at_once = 8, .block_size = 4096};
+  }
 
   Result<ObjectInfo> head(const StorePath& path) override {
     struct stat info;
@@ -187,13 +205,19 @@ class LocalStore final : public StoreClient {
     return info_of(path, info);
   }
 
-  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
+  Result<Buffer> get(const StorePath& path) override {
     auto file = TRY(ReadableFile::open(path));
-    uint64_t begin = range ? std::min(range->begin, file.size()) : 0;
-    uint64_t end = range ? std::clamp(range->end, begin, file.size()) : file.size();
-    MutableBuffer bytes(end - begin, begin);
-    TRY(file.read(begin, {bytes.data(), bytes.size()}));
+    MutableBuffer bytes(file.size());
+    TRY(file.read(0, {bytes.data(), bytes.size()}));
     return std::move(bytes).freeze();
+  }
+
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return TRY(ReadableFile::open(path)).read(offset, into);
+  }
+
+  Result<ReaderPtr> open(const StorePath& path, uint64_t block_size) override {
+    return std::make_shared<const LocalReader>(TRY(ReadableFile::open(path)), block_size);
   }
 
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
@@ -249,7 +273,9 @@ class LocalStore final : public StoreClient {
     return {};
   }
 
-  Result<> list(const StorePath& directory, const Visit& visit) override {
+  Result<> make_directory(const StorePath& path) override { return make_directories(path, durable_); }
+
+  Result<> list(const StorePath& directory, std::string_view, const Visit& visit) override {
     std::vector<StorePath> directories{directory};
     bool more = true;
     while (more && !directories.empty()) {

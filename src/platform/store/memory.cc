@@ -7,15 +7,42 @@
 namespace tamber::platform {
 namespace {
 
+class MemoryReader final : public Reader {
+ public:
+  MemoryReader(StorePath path, Buffer bytes, uint64_t block_size)
+      : Reader(std::move(path), bytes.size(), block_size), bytes_(std::move(bytes)) {}
+
+  Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
+    TRY(check({offset, offset + into.size()}));
+    read_cached(offset, into);
+    return {};
+  }
+  size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {
+    if (offset >= bytes_.size()) return 0;
+    size_t count = std::min<uint64_t>(into.size(), bytes_.size() - offset);
+    std::copy_n(bytes_.data() + offset, count, into.data());
+    return count;
+  }
+  const Buffer* resident() const override { return &bytes_; }
+
+ private:
+  Buffer bytes_;
+};
+
 class MemoryStore final : public StoreClient {
  public:
+  StoreTraits traits() const override { return {.remote = false, .block_size = 4096}; }
+
   Result<ObjectInfo> head(const StorePath& path) override { return info_of(path, TRY(find(path))); }
 
-  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
-    auto bytes = TRY(find(path)).bytes;
-    if (!range) return bytes;
-    uint64_t begin = std::min<uint64_t>(range->begin, bytes.size());
-    return bytes.slice(begin, std::clamp<uint64_t>(range->end, begin, bytes.size()) - begin);
+  Result<Buffer> get(const StorePath& path) override { return TRY(find(path)).bytes; }
+
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return TRY(open(path, 0))->read_into(offset, into);
+  }
+
+  Result<ReaderPtr> open(const StorePath& path, uint64_t block_size) override {
+    return reader_of(path, TRY(find(path)).bytes, block_size);
   }
 
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
@@ -57,12 +84,12 @@ class MemoryStore final : public StoreClient {
     return {};
   }
 
-  Result<> list(const StorePath& directory, const Visit& visit) override {
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
     std::vector<ObjectInfo> found;  // visited without the lock, since the visitor may come back
     {
       std::lock_guard lock(mutex_);
       for (const auto& [path, object] : objects_)
-        if (path.is_below(directory)) found.push_back(info_of(path, object));
+        if (path.is_below(directory) && path.text() > after) found.push_back(info_of(path, object));
     }
     for (const auto& info : found)
       if (!visit(info)) break;
@@ -143,6 +170,10 @@ class MemoryStore final : public StoreClient {
 };
 
 }  // namespace
+
+ReaderPtr reader_of(StorePath path, Buffer bytes, uint64_t block_size) {
+  return std::make_shared<const MemoryReader>(std::move(path), std::move(bytes), block_size);
+}
 
 std::shared_ptr<StoreClient> make_memory_store() { return std::make_shared<MemoryStore>(); }
 

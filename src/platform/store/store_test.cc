@@ -61,7 +61,7 @@ std::string text_of(StoreClient& store, const StorePath& path) {
 
 std::vector<std::string> all_below(StoreClient& store, const StorePath& directory) {
   std::vector<std::string> found;
-  auto listed = store.list(directory, [&](const ObjectInfo& object) {
+  auto listed = store.list(directory, {}, [&](const ObjectInfo& object) {
     found.push_back(object.path.text().substr(directory.text().size() + 1));
     return true;
   });
@@ -90,9 +90,17 @@ TEST_P(Store, KeepsObjects) {
   EXPECT_EQ(info->etag, *etag);
   EXPECT_LT(std::chrono::system_clock::now() - info->modified, std::chrono::minutes(1));
   EXPECT_EQ(text_of(*store, path), "0123456789");
-  EXPECT_EQ(store->get(path, ByteRange{3, 5})->text(), "34");
-  EXPECT_EQ(store->get(path, ByteRange{8, 50})->text(), "89");
-  EXPECT_EQ(store->get(path, ByteRange{20, 50})->text(), "");
+  std::string part(2, ' ');
+  std::span into(reinterpret_cast<uint8_t*>(part.data()), part.size());
+  EXPECT_TRUE(store->read(path, 3, into));
+  EXPECT_EQ(part, "34");
+  for (uint64_t outside : {9, 10, 20}) EXPECT_FALSE(store->read(path, outside, into)) << outside;
+  auto reader = store->open(path, 7);
+  ASSERT_TRUE(reader);
+  EXPECT_EQ(*reader == nullptr, store->traits().remote);
+  if (*reader) {
+    EXPECT_EQ((*reader)->read_all()->text(), "0123456789");
+  }
 
   EXPECT_TRUE(store->put(path, bytes("other")));
   EXPECT_NE(store->head(path)->etag, *etag);
@@ -165,8 +173,14 @@ TEST_P(Store, ListsAndRemovesDirectories) {
   EXPECT_EQ(names.directories, (Names{"_versions", "data"}));
   EXPECT_EQ(names.objects, Names{"top"});
   int visited = 0;
-  EXPECT_TRUE(store->list(table, [&](const ObjectInfo&) { return ++visited < 2; }));
+  EXPECT_TRUE(store->list(table, {}, [&](const ObjectInfo&) { return ++visited < 2; }));
   EXPECT_EQ(visited, 2);
+  if (store->traits().lists_in_order) {
+    Names rest;
+    auto visit = [&](const ObjectInfo& object) { return rest.emplace_back(object.path.name()), true; };
+    EXPECT_TRUE(store->list(table, table.child("_versions").child("1").text(), visit));
+    EXPECT_EQ(rest, (Names{"2", "x", "top"}));
+  }
 
   EXPECT_EQ(all_below(*store, base.child("missing")), Names{});
   EXPECT_TRUE(store->list_directory(base.child("missing"))->objects.empty());

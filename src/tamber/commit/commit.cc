@@ -24,7 +24,7 @@ struct Published {
 
 // What others made of the table after a version, oldest first.
 Result<std::vector<Published>> published_after(const Dataset& known) {
-  auto locations = TRY(list_versions(*known.store(), known.base(), known.version()));
+  auto locations = TRY(known.place()->versions.list(known.version()));
   // Somebody may have dropped the table, and perhaps made another one in its place.
   if (locations.empty() || (locations[0].version == known.version() && locations[0].etag != known.location().etag))
     return fail(kDatasetNotFound, known.base().text(),
@@ -42,14 +42,14 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
     // A listing may miss a file that comes while it runs, and still have a later one.
     while (known.version() + 1 + newer.size() < location.version) {
       uint64_t missed = known.version() + 1 + newer.size();
-      auto found = find_version(*known.store(), known.base(), missed);
+      auto found = known.place()->versions.find(missed, known.location().scheme);
       if (!found && is_not_found(found.error())) return unknown(missed, found.error());
       newer.push_back(TRY(std::move(found)));
     }
     if (location.version > known.version()) newer.push_back(location);
   }
   return load_all(
-      newer.size(), std::max<size_t>(known.store()->io_parallelism() / 2, 1), [&](size_t i) -> Result<Published> {
+      newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), [&](size_t i) -> Result<Published> {
         auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
         if (!transaction &&
             (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
@@ -129,7 +129,7 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
                                        NamingScheme scheme) {
   next.manifest.transaction_file = transaction_file;
   next.manifest.timestamp = now();
-  auto location = TRY(publish_version(*place->store, place->base, next.manifest, next.indices, scheme));
+  auto location = TRY(place->versions.publish(next.manifest, next.indices, scheme));
   if (!location) return std::nullopt;
   if (std::string key = location->cache_key(); !key.empty())
     place->cache.put<Transaction>(key, std::make_shared<const Transaction>(transaction));
@@ -215,7 +215,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {
   auto place = TRY(Dataset::Place::find(std::move(uri), options.open));
   // Also when its first version has long been cleaned up.
-  auto existing = find_latest_version(*place->store, place->base);
+  auto existing = place->versions.latest();
   if (existing) return fail(kDatasetAlreadyExists, place->base.text());
   if (!is_not_found(existing.error())) return std::unexpected(std::move(existing).error());
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
@@ -226,10 +226,14 @@ Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOpt
   NextVersion first =
       TRY(next_version(transaction, nullptr, {},
                        {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));
-  auto made = TRY(publish(place, std::move(first), transaction, transaction_file,
-                          options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1));
-  if (!made) return fail(kDatasetAlreadyExists, place->base.text());
-  return *std::move(made);
+  uint64_t version = first.manifest.version;
+  NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
+  if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme))) return *std::move(made);
+  // Perhaps our own, and only the answer got lost.
+  if (auto there = place->versions.find(version, scheme))
+    if (auto made_it = Dataset::transaction_of(*place, *there); made_it && (*made_it)->uuid == transaction.uuid)
+      return Dataset::load(place, *there);
+  return fail(kDatasetAlreadyExists, place->base.text());
 }
 
 }  // namespace tamber

@@ -125,7 +125,7 @@ TEST_F(Commit, WritersOfOneVersion) {
   Manifest manifest = *table.latest().value().manifest();
   ++manifest.version;
   manifest.data_format.version = "stable";
-  ASSERT_TRUE(publish_version(*table.store(), table.base(), manifest, {}, table.location().scheme).value());
+  ASSERT_TRUE(table.place()->versions.publish(manifest, {}, table.location().scheme).value());
   Dataset stable = table.latest().value();
   EXPECT_TRUE(commit(stable, {stable.version(), op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_0}));
 }
@@ -192,17 +192,35 @@ TEST_F(Commit, VersionsThatCannotBeChecked) {
   EXPECT_EQ(contents(append(late.latest().value(), "e").value()), "a b c d e");
 }
 
-// Objects in memory, and one call that fails: before it did anything, or after, when only the answer is lost.
-class FailingStore final : public StoreClient {
- public:
+// One call that fails: before it did anything, or after, when only the answer is lost.
+struct Failure {
   int failing = 0;  // which call from now on; 0: none
   bool afterwards = false;
 
+  template <class Call>
+  auto operator()(Call call) -> decltype(call()) {
+    bool fails = failing && --failing == 0;
+    if (!fails) return call();
+    if (afterwards) (void)call();
+    return fail(kPermissionDenied, "x", "not now");
+  }
+};
+
+// Objects in memory.
+class FailingStore final : public StoreClient {
+ public:
+  explicit FailingStore(Failure& call) : call(call) {}
+  StoreTraits shape;
+
+  StoreTraits traits() const override { return shape; }
   Result<ObjectInfo> head(const StorePath& path) override {
     return call([&] { return memory_->head(path); });
   }
-  Result<Buffer> get(const StorePath& path, std::optional<ByteRange> range) override {
-    return call([&] { return memory_->get(path, range); });
+  Result<Buffer> get(const StorePath& path) override {
+    return call([&] { return memory_->get(path); });
+  }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return call([&] { return memory_->read(path, offset, into); });
   }
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
     return call([&] { return memory_->put(path, bytes, if_exists); });
@@ -218,46 +236,71 @@ class FailingStore final : public StoreClient {
     return call([&] { return memory_->remove(path); });
   }
   Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
-  Result<> list(const StorePath& directory, const Visit& visit) override {
-    return call([&] { return memory_->list(directory, visit); });
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    return call([&] { return memory_->list(directory, after, visit); });
   }
   Result<DirectoryNames> list_directory(const StorePath& directory) override {
     return call([&] { return memory_->list_directory(directory); });
   }
 
  private:
-  template <class Call>
-  auto call(Call call) -> decltype(call()) {
-    bool fails = failing && --failing == 0;
-    if (!fails) return call();
-    if (afterwards) (void)call();
-    return fail(kPermissionDenied, "x", "not now");
-  }
+  Failure& call;
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+class FailingReferee final : public VersionReferee {
+ public:
+  explicit FailingReferee(Failure& call) : call(call) {}
+
+  Result<std::optional<VersionEntry>> latest(const std::string&) override {
+    return call([&]() -> Result<std::optional<VersionEntry>> {
+      return entries_.empty() ? std::nullopt : std::optional(entries_.rbegin()->second);
+    });
+  }
+  Result<std::optional<VersionEntry>> find(const std::string&, uint64_t version) override {
+    return call([&]() -> Result<std::optional<VersionEntry>> {
+      return entries_.contains(version) ? std::optional(entries_[version]) : std::nullopt;
+    });
+  }
+  Result<bool> insert(const std::string&, const VersionEntry& entry) override {
+    return call([&]() -> Result<bool> { return entries_.emplace(entry.version, entry).second; });
+  }
+  Result<> replace(const std::string&, const VersionEntry& entry) override {
+    return call([&]() -> Result<> { return entries_.at(entry.version) = entry, Result<>(); });
+  }
+  Result<> remove_all(const std::string&) override {
+    return call([&]() -> Result<> { return entries_.clear(), Result<>(); });
+  }
+
+ private:
+  Failure& call;
+  std::map<uint64_t, VersionEntry> entries_;
 };
 
 TEST_F(Commit, WhicheverCallOfTheStoreFails) {
   int failures = 0;
-  for (bool afterwards : {false, true})
+  for (auto [afterwards, refereed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
     for (size_t step = 1; step < std::size(kSteps); ++step)
       for (int n = 1;; ++n) {
-        SCOPED_TRACE(fmt::format("call {} of step {}{}", n, step, afterwards ? ", afterwards" : ""));
-        auto client = std::make_shared<FailingStore>();
+        SCOPED_TRACE(fmt::format("call {} of step {}{}", n, step, afterwards ? ", afterwards" : "") +
+                     (refereed ? ", with a referee" : ""));
+        Failure failure{.afterwards = afterwards};
+        auto client = std::make_shared<FailingStore>(failure);
+        auto referee = refereed ? std::make_shared<FailingReferee>(failure) : nullptr;
         auto session = std::make_shared<Session>(std::make_shared<ObjectStoreRegistry>(), 0, 0);
-        ObjectStore::Settings settings{.scheme = "test", .io_parallelism = 4, .lists_in_order = n % 2 == 0};
-        auto place = std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
-                                                            std::make_shared<const ObjectStore>(client, settings),
-                                                            session, session->metadata);
+        client->shape = {.lists_in_order = n % 2 == 0, .at_once = 4};
+        auto place = std::make_shared<const Dataset::Place>(
+            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), referee), session,
+            session->metadata);
         Manifest empty = version_of({});
-        auto location = publish_version(*place->store, place->base, empty, {}, NamingScheme::V2).value();
+        auto location = place->versions.publish(empty, {}, NamingScheme::V2).value();
         Dataset table = Dataset::load(place, *location).value();
         for (size_t before = 1; before < step; ++before) table = make_step(table, before).value();
 
-        client->failing = n;
-        client->afterwards = afterwards;
+        failure.failing = n;
         auto made = make_step(table, step);
-        bool called = client->failing == 0;
-        client->failing = 0;
+        bool called = failure.failing == 0;
+        failure.failing = 0;
         std::string seen = contents(table.latest().value());
         if (made)
           EXPECT_EQ(seen, kSteps[step]);
@@ -278,7 +321,7 @@ TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
     Manifest manifest = *table.latest().value().manifest();
     ++manifest.version;
     (reader ? manifest.flags.reader : manifest.flags.writer) = 16;
-    ASSERT_TRUE(publish_version(*table.store(), table.base(), manifest, {}, NamingScheme::V1).value());
+    ASSERT_TRUE(table.place()->versions.publish(manifest, {}, NamingScheme::V1).value());
     EXPECT_EQ(table.latest().has_value(), !reader);
     EXPECT_FALSE(append(table, "a"));
   }

@@ -37,7 +37,7 @@ Result<> complete_fragments(const Dataset& current, Manifest& next) {
   auto& fragments = *next.fragments;
   if (!count_again && std::ranges::all_of(fragments, is_complete)) return {};
   next.fragments = std::make_shared<const std::vector<Fragment>>(
-      TRY(load_all(fragments.size(), current.store()->io_parallelism(),
+      TRY(load_all(fragments.size(), current.store()->traits().at_once,
                    [&](size_t i) { return completed(current, fragments[i], count_again); })));
   return {};
 }

@@ -10,8 +10,7 @@ namespace tamber {
 
 Result<Dataset> Dataset::open(std::string uri, const OpenOptions& options) {
   auto place = TRY(Place::find(std::move(uri), options));
-  auto location = options.version ? find_version(*place->store, place->base, *options.version)
-                                  : find_latest_version(*place->store, place->base);
+  auto location = options.version ? place->versions.find(*options.version) : place->versions.latest();
   if (!location) {
     if (options.version || !is_not_found(location.error())) return std::unexpected(std::move(location).error());
     return fail(kDatasetNotFound, place->base.text(), location.error().display());
@@ -53,21 +52,21 @@ void Dataset::remember(IndexList indices) const {
 
 Result<Dataset> Dataset::checkout(uint64_t version) const {
   if (version == this->version()) return *this;
-  return load(place_, TRY(find_version(*store(), base(), version)));
+  return load(place_, TRY(place_->versions.find(version, location_->scheme)));
 }
 
 Result<Dataset> Dataset::latest() const {
-  auto location = TRY(find_latest_version(*store(), base()));
+  auto location = TRY(place_->versions.latest());
   if (location.version == version() && location.etag == location_->etag && !location.etag.empty()) return *this;
   return load(place_, location);
 }
 
-Result<uint64_t> Dataset::latest_version() const { return TRY(find_latest_version(*store(), base())).version; }
+Result<uint64_t> Dataset::latest_version() const { return TRY(place_->versions.latest()).version; }
 
 Result<std::vector<VersionInfo>> Dataset::versions() const {
-  auto locations = TRY(list_versions(*store(), base()));
+  auto locations = TRY(place_->versions.list());
   auto infos =
-      TRY(load_all(locations.size(), store()->io_parallelism(), [&](size_t i) -> Result<std::optional<VersionInfo>> {
+      TRY(load_all(locations.size(), store()->traits().at_once, [&](size_t i) -> Result<std::optional<VersionInfo>> {
         auto& location = locations[i];
         auto summary = read_manifest_summary(*store(), location.path, location.size);
         if (summary)

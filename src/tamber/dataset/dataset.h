@@ -85,6 +85,7 @@ class Dataset {
     ObjectStorePtr store;
     SessionPtr session;
     Cache cache;
+    Versions versions{store, base};
 
     static Result<std::shared_ptr<const Place>> find(std::string uri, const OpenOptions& options);
   };

@@ -104,9 +104,9 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, RowRange rows,
   return found;
 }
 
-uint32_t RowFilter::batch_size() const {
+uint32_t RowFilter::batch_size(bool remote) const {
   // Of wide columns, the rows found may be many.
-  return std::min(rows_of_batch(first_), 8 * rows_of_batch(rest_));
+  return std::min(rows_of_batch(first_, remote), 8 * rows_of_batch(rest_, remote));
 }
 
 }  // namespace tamber

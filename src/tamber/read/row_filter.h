@@ -26,7 +26,7 @@ class RowFilter {
   Result<RecordBatch> find(const RecordBatch& batch, RowRange rows, const std::optional<FragmentReader>& rest) const;
 
   // How many rows make a good piece of work.
-  uint32_t batch_size() const;
+  uint32_t batch_size(bool remote) const;
   std::string display() const { return condition_->display(); }
 
  private:

@@ -53,6 +53,22 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   return parts;
 }
 
+// Bytes of a row as far as they can be told: of all its columns, and of the widest one.
+struct RowWidth {
+  uint64_t sum = 0;
+  uint64_t widest = 0;
+};
+
+RowWidth row_width(const Schema& schema) {
+  RowWidth width;
+  for (const Field* field : schema.all_fields()) {
+    uint64_t bytes = byte_width(*field->type()).value_or(32);
+    width.sum += bytes;
+    width.widest = std::max(width.widest, bytes);
+  }
+  return width;
+}
+
 class ScanTasks final : public BatchTasks {
  public:
   ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter,
@@ -65,6 +81,16 @@ class ScanTasks final : public BatchTasks {
   ~ScanTasks() override {
     opening_.reset();
     if (scheduler_) count_reads(counters_.get(), *scheduler_);
+  }
+
+  // Over a network, as many batches as the store takes requests, or as fit into the buffer.
+  size_t at_once() const override {
+    const StoreTraits& store = dataset_.store()->traits();
+    if (!store.remote) return compute_width();
+    uint64_t buffer = environment_number("TAMBER_DEFAULT_IO_BUFFER_SIZE", 256 << 20, 1);
+    uint64_t batch = std::max<uint64_t>(row_width(*options_.projection).sum * *options_.batch_size, 1);
+    return std::max<size_t>(std::min(options_.io_buffer_bytes.value_or(buffer) / batch, store.at_once),
+                            compute_width());
   }
 
   Result<std::optional<BatchWork>> next() override {
@@ -96,7 +122,7 @@ class ScanTasks final : public BatchTasks {
   Result<> begin() {
     scheduler_.emplace(dataset_.store());
     parts_ = TRY(select_parts(dataset_, options_));
-    size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->io_parallelism());
+    size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->traits().at_once);
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       Part& part = parts_[at_];
@@ -169,11 +195,12 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
 
 }  // namespace
 
-// A batch that fits the second-level cache, and is large enough for its overhead not to show.
-uint32_t rows_of_batch(const Schema& schema) {
-  uint64_t width = 0;
-  for (const Field* field : schema.all_fields()) width += byte_width(*field->type()).value_or(32);
-  return static_cast<uint32_t>(std::clamp<uint64_t>((1 << 20) / std::max<uint64_t>(width, 1), 1024, 65'536));
+// A batch that fits the second-level cache, and is large enough for its overhead not to show. Over a network a column
+// of it is a request, which should bring as much by itself.
+uint32_t rows_of_batch(const Schema& schema, bool remote) {
+  RowWidth width = row_width(schema);
+  uint64_t rows = (1 << 20) / std::max<uint64_t>(remote ? width.widest : width.sum, 1);
+  return static_cast<uint32_t>(std::clamp<uint64_t>(rows, 1024, remote ? 131'072 : 65'536));
 }
 
 void count_reads(Counters* counters, const ScanScheduler& scheduler) {
@@ -185,14 +212,14 @@ void count_reads(Counters* counters, const ScanScheduler& scheduler) {
 }
 
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options) {
-  uint32_t rows = rows_of_batch(*options.projection);
+  uint32_t rows = rows_of_batch(*options.projection, dataset.store()->traits().remote);
   return make_scan(dataset, std::move(options), rows);
 }
 
 Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition) {
   auto filter = TRY(
       RowFilter::make(*dataset.schema(), condition, options.projection, options.with_row_id, options.with_row_address));
-  uint32_t rows = filter->batch_size();
+  uint32_t rows = filter->batch_size(dataset.store()->traits().remote);
   return make_scan(dataset, std::move(options), rows, std::move(filter));
 }
 

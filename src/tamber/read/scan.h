@@ -9,8 +9,8 @@
 
 namespace tamber {
 
-// How many rows of these columns make one batch a good piece of work.
-uint32_t rows_of_batch(const Schema& schema);
+// How many rows of these columns make one batch a good piece of work, near or `remote`.
+uint32_t rows_of_batch(const Schema& schema, bool remote);
 
 struct ScanOptions {
   SchemaPtr projection;                     // a part of the table's schema
@@ -19,11 +19,11 @@ struct ScanOptions {
   std::optional<uint32_t> batch_size = {};  // what suits the columns' width when not given
   bool with_row_id = false;
   bool with_row_address = false;
-  std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead
+  std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead over a network
 };
 
 // Rows in the order of the fragments and within them. Nothing is opened before the first batch is asked for; fragments
-// are opened ahead of their rows, and all share one budget of reads. Counts "iops", "requests" and "bytes_read".
+// are opened ahead of their rows. Counts "iops", "requests" and "bytes_read".
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
 
 // Those of the rows for which a condition over the table's columns, _rowid and _rowaddr is true. Only what the

@@ -130,7 +130,7 @@ Result<PlanNodePtr> Scanner::nearest_plan(const Condition& condition, bool with_
   auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
   ScanOptions scan{.projection = vectors,
                    .fragments = fragments,
-                   .batch_size = batch_size.value_or(rows_of_batch(*vectors)),
+                   .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
                    .with_row_id = with_id,
                    .with_row_address = true};
   PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));

@@ -42,7 +42,7 @@ void FoundRows::add(std::span<const uint64_t> addresses) {
 }
 
 Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const {
-  auto left = TRY(load_all(fragments_.size(), dataset.store()->io_parallelism(), [&](size_t i) {
+  auto left = TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) {
     return dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second);
   }));
   Deleted deleted;

@@ -6,9 +6,17 @@
 #include <span>
 
 #include "platform/arrow/buffer.h"
-#include "platform/store/client.h"
+#include "platform/store/path.h"
 
-namespace tamber {
+namespace tamber::platform {
+
+// Bytes [begin, end) of an object.
+struct ByteRange {
+  uint64_t begin = 0;
+  uint64_t end = 0;
+  uint64_t size() const { return end > begin ? end - begin : 0; }
+  auto operator<=>(const ByteRange&) const = default;
+};
 
 // An open object of known size. Any number of threads may read at once. ObjectStore::open makes them.
 class Reader {
@@ -49,4 +57,7 @@ class Reader {
 
 using ReaderPtr = std::shared_ptr<const Reader>;
 
-}  // namespace tamber
+// An object whose bytes are at hand.
+ReaderPtr reader_of(StorePath path, Buffer bytes, uint64_t block_size);
+
+}  // namespace tamber::platform
