@@ -8,8 +8,8 @@ packages=(
   cmake ninja-build g++ ccache mold pkg-config
   protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
-  libre2-dev libutf8proc-dev
-  libgtest-dev libbenchmark-dev
+  libre2-dev libutf8proc-dev libstemmer-dev
+  libgtest-dev libbenchmark-dev libsqlite3-dev
 )
 # The query fails when it has never heard of one of them, as on a fresh machine.
 installed=$({ dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null || true; } |

@@ -2,9 +2,16 @@
 
 #include <fmt/format.h>
 
+#include "tamber-index/text/inverted.h"
+
 namespace tamber {
 
-std::span<const IndexKind> index_kinds() { return {}; }
+std::span<const IndexKind> index_kinds() {
+  static constexpr IndexKind kKinds[] = {
+      {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
+  };
+  return kKinds;
+}
 
 Result<std::optional<RowIdTreeMap>> Index::find(const IndexQuery&, uint64_t, const TaskContext&) const {
   return fail(kNotSupported, fmt::format("an index of type {} does not find rows by a condition", info.type));

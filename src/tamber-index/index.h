@@ -6,11 +6,12 @@
 #include "tamber-core/row_moves.h"
 #include "tamber-index/folder.h"
 #include "tamber-index/query.h"
+#include "tamber-index/text/params.h"
 
 namespace tamber {
 
 // How an index is to be built. Each kind that can be told anything has its own struct here.
-using IndexParams = std::variant<std::monostate>;
+using IndexParams = std::variant<std::monostate, TextParams>;
 
 // What an open index says of itself.
 struct IndexInfo {

@@ -33,9 +33,11 @@ struct VectorQuery {
 struct TextQuery {
   std::string words;
   uint64_t count = 10;
-  bool all = false;                   // each word must occur
-  std::optional<uint32_t> slop = {};  // as a phrase
-  std::optional<uint32_t> typos = {};
+  bool all = false;                    // each word must occur
+  std::optional<uint32_t> slop = {};   // as a phrase
+  std::optional<uint32_t> typos = {};  // that each word may have: characters inserted, left out or replaced
+  uint32_t prefix = 0;                 // bytes of a word that have none
+  uint64_t expansions = 50;            // tokens that the words may be meant for, all together
 };
 using RankQuery = std::variant<VectorQuery, TextQuery>;
 

@@ -1,0 +1,31 @@
+#include "tamber-index/scratch.h"
+
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/base/environment.h"
+
+namespace tamber {
+
+Result<ScratchFolder> ScratchFolder::create(const TaskContext& context) {
+  std::string directory = context.spill_directory;
+  if (directory.empty()) directory = environment("TMPDIR").value_or("/tmp");
+  std::string name = directory + "/.tamber-index-XXXXXX";
+  if (!::mkdtemp(name.data()))
+    return fail(kSystem, directory, fmt::format("creating a temporary folder: {}", std::strerror(errno)));
+  return ScratchFolder(std::move(name));
+}
+
+ScratchFolder::~ScratchFolder() {
+  std::error_code ignored;
+  if (!name_.empty()) std::filesystem::remove_all(name_, ignored);
+}
+
+Result<IndexFolder> ScratchFolder::folder(std::string_view name) const {
+  return IndexFolder{ObjectStore::scratch(), TRY(path_of_file(name_)).child(name), Cache::disabled()};
+}
+
+}  // namespace tamber

@@ -1,0 +1,444 @@
+#include "tamber-index/text/inverted.h"
+
+#include <fmt/format.h>
+
+#include <numeric>
+#include <set>
+
+#include "platform/base/environment.h"
+#include "platform/base/log.h"
+#include "platform/engine/sort.h"
+#include "platform/runtime/task.h"
+#include "tamber-index/scratch.h"
+#include "tamber-index/text/partition.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kTarget = "tamber_index::scalar::inverted::index";
+
+// -- Searching -----------------------------------------------------------------------------------------------------
+
+const ArrowSchemaPtr& ranked_schema() {
+  static const auto* made = new ArrowSchemaPtr(schema({field("_rowid", uint64()), field("_score", float32())}));
+  return *made;
+}
+
+// One execution of a query, which its pieces of work share.
+struct Ranked {
+  std::shared_ptr<const TextRanking> ranking;
+  std::shared_ptr<const Index> index;  // that the matches refer to
+  std::vector<TextMatches> partitions;
+  RowSet allowed;
+  uint64_t count = 0;
+  bool repeats = false;
+  std::atomic<float> floor = 0;
+
+  struct Piece {
+    size_t partition;
+    uint32_t begin, end;
+  };
+  Result<RecordBatch> search(std::span<const Piece> pieces) {
+    BestRows best(count, floor, repeats);
+    for (const auto& piece : pieces)
+      search_documents(partitions[piece.partition], piece.begin, piece.end, allowed.get(), best);
+    std::vector<uint64_t> rows;
+    std::vector<float> scores;
+    for (const auto& row : best.take()) {
+      rows.push_back(row.id);
+      scores.push_back(row.score);
+    }
+    size_t found = rows.size();
+    return RecordBatch{
+        ranked_schema(), found, {make_fixed(uint64(), std::move(rows)), make_fixed(float32(), std::move(scores))}};
+  }
+};
+
+class RankedTasks final : public BatchTasks {
+ public:
+  RankedTasks(std::shared_ptr<Ranked> ranked, std::vector<std::vector<Ranked::Piece>> pieces)
+      : ranked_(std::move(ranked)), pieces_(std::move(pieces)) {}
+
+  Result<std::optional<BatchWork>> next() override {
+    if (at_ == pieces_.size()) return std::nullopt;
+    return BatchWork([ranked = ranked_, pieces = std::move(pieces_[at_++])] { return ranked->search(pieces); });
+  }
+
+ private:
+  std::shared_ptr<Ranked> ranked_;
+  std::vector<std::vector<Ranked::Piece>> pieces_;
+  size_t at_ = 0;
+};
+
+// Gives each text its score in its place, and leaves out those that don't match.
+class ScoreNode final : public MapNode {
+ public:
+  ScoreNode(PlanNodePtr input, std::shared_ptr<const TextRanking> ranking, TextParams params)
+      : MapNode(std::move(input)), ranking_(std::move(ranking)), params_(std::move(params)) {
+    auto fields = input_->schema()->fields;
+    fields[0] = field("_score", float32());
+    schema_ = platform::schema(std::move(fields));
+  }
+
+  std::string describe() const override { return "FlatMatchQuery"; }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [ranking = ranking_, params = params_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
+      TextScorer scorer(ranking, TRY(Tokenizer::make(params)));
+      std::vector<float> best(batch.num_rows);
+      std::vector<uint64_t> rows(batch.num_rows);
+      std::iota(rows.begin(), rows.end(), 0);
+      TRY(for_each_text(*batch.columns[0], rows, [&](std::string_view text, uint64_t row) {
+        best[row] = std::max(best[row], scorer.score(text));
+      }));
+      std::vector<uint32_t> matching;
+      std::vector<float> scores;
+      for (uint32_t row = 0; row < best.size(); ++row)
+        if (best[row] > 0) {
+          matching.push_back(row);
+          scores.push_back(best[row]);
+        }
+      RecordBatch result{schema, matching.size(), {make_fixed(float32(), std::move(scores))}};
+      for (size_t i = 1; i < batch.columns.size(); ++i)
+        result.columns.push_back(TRY(take(*batch.columns[i], matching)));
+      return result;
+    };
+  }
+
+ private:
+  std::shared_ptr<const TextRanking> ranking_;
+  TextParams params_;
+  ArrowSchemaPtr schema_;
+};
+
+class InvertedIndex final : public Index, public std::enable_shared_from_this<InvertedIndex> {
+ public:
+  InvertedIndex(IndexInfo info, std::vector<TextPartitionPtr> partitions)
+      : Index(std::move(info)), partitions_(std::move(partitions)) {
+    for (const auto& partition : partitions_) {
+      statistics_.documents += partition->statistics().documents;
+      statistics_.tokens += partition->statistics().tokens;
+    }
+    for (const auto& partition : partitions_) {
+      auto& norms = norms_.emplace_back();
+      for (uint32_t length : partition->lengths()) norms.push_back(statistics_.length_norm(length));
+      // The texts of a list lie side by side.
+      repeats_ |= std::ranges::adjacent_find(partition->rows()) != partition->rows().end();
+    }
+  }
+
+  const std::vector<TextPartitionPtr>& partitions() const { return partitions_; }
+  const TextParams& params() const { return std::get<TextParams>(info.params); }
+
+  Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext&) const override {
+    const auto* text = std::get_if<TextQuery>(&query);
+    if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
+    auto ranked = std::make_shared<Ranked>();
+    auto ranking = TRY(this->ranking(*text));
+    ranked->ranking = ranking;
+    ranked->index = shared_from_this();
+    ranked->allowed = std::move(allowed);
+    ranked->count = std::min(text->count, statistics_.documents);
+    ranked->repeats = repeats_;
+    if (ranking->words.empty()) return std::make_unique<RankedTasks>(ranked, std::vector<std::vector<Ranked::Piece>>());
+    TRY(load(*ranked));
+    return std::make_unique<RankedTasks>(ranked, pieces(*ranked));
+  }
+
+  Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const override {
+    const auto* text = std::get_if<TextQuery>(&query);
+    if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
+    auto scored = std::make_shared<const ScoreNode>(std::move(rows), TRY(ranking(*text)), params());
+    return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, text->count);
+  }
+
+ private:
+  // What the query's words mean here.
+  Result<std::shared_ptr<const TextRanking>> ranking(const TextQuery& query) const {
+    auto ranking = std::make_shared<TextRanking>();
+    ranking->statistics = statistics_;
+    ranking->all = query.all || query.slop;
+    ranking->slop = query.slop.value_or(0);
+    std::vector<Token> typed;
+    bool with_typos = query.typos.value_or(0) > 0 && !query.slop;
+    if (with_typos)
+      split_words(query.words, [&](std::string_view word, uint32_t at) { typed.push_back({std::string(word), at}); });
+    else
+      typed = TRY(Tokenizer::make(params())).tokens(query.words);
+
+    std::vector<std::vector<std::string>> meant;
+    bool complete = true;
+    uint64_t room = query.expansions;
+    for (const auto& word : typed) {
+      if (!with_typos) {
+        meant.push_back({word.text});
+        continue;
+      }
+      meant.push_back(similar(word.text, query, std::max<uint64_t>(room, 1), complete));
+      room -= std::min<uint64_t>(room, meant.back().size());
+    }
+    if (with_typos && complete) {
+      for (const auto& word : typed) ranking->typed.push_back(word.text);
+      ranking->typos = *query.typos;
+      ranking->prefix = query.prefix;
+    }
+
+    std::set<std::string> tokens;
+    for (const auto& word : meant) tokens.insert(word.begin(), word.end());
+    for (const auto& token : tokens) {
+      uint64_t documents = 0;
+      for (const auto& partition : partitions_)
+        if (auto place = partition->tokens().find(token)) documents += partition->count(partition->tokens().id(*place));
+      ranking->terms.push_back({token, documents, statistics_.rarity(std::max<uint64_t>(documents, 1))});
+    }
+    std::ranges::stable_sort(ranking->terms, {}, &TextRanking::Term::documents);
+    auto term_of = [&](const std::string& token) {
+      return static_cast<uint32_t>(std::ranges::find(ranking->terms, token, &TextRanking::Term::token) -
+                                   ranking->terms.begin());
+    };
+    for (const auto& word : meant) {
+      auto& terms = ranking->words.emplace_back();
+      for (const auto& token : word) terms.push_back(term_of(token));
+      std::ranges::sort(terms);
+    }
+    if (query.slop)
+      for (const auto& word : typed) ranking->phrase.push_back({term_of(word.text), word.position});
+    return ranking;
+  }
+
+  // The first `most` tokens that a word may be meant for, the word itself always among them.
+  std::vector<std::string> similar(const std::string& word, const TextQuery& query, uint64_t most,
+                                   bool& complete) const {
+    std::set<std::string> found;
+    for (const auto& partition : partitions_) {
+      TypoMatcher matcher(word, *query.typos, query.prefix);
+      for (size_t place : matcher.find(partition->tokens(), most + 1)) found.emplace(partition->tokens()[place]);
+    }
+    bool exact = found.erase(word);
+    std::vector<std::string> result;
+    if (exact) result.push_back(word);
+    for (const auto& token : found) {
+      if (result.size() == most) {
+        complete = false;
+        break;
+      }
+      result.push_back(token);
+    }
+    return result;
+  }
+
+  // Brings the posting lists of all terms, several at a time.
+  Result<> load(Ranked& ranked) const {
+    const auto& terms = ranked.ranking->terms;
+    bool phrase = !ranked.ranking->phrase.empty();
+    struct Place {
+      size_t partition, term;
+      uint32_t token;
+    };
+    std::vector<Place> places;
+    for (size_t i = 0; i < partitions_.size(); ++i) {
+      const auto& partition = *partitions_[i];
+      auto& matches = ranked.partitions.emplace_back();
+      matches.ranking = ranked.ranking.get();
+      matches.rows = partition.rows();
+      matches.length_norms = norms_[i];
+      matches.lists.resize(terms.size());
+      matches.positions.resize(terms.size());
+      matches.bounds.resize(terms.size());
+      for (size_t term = 0; term < terms.size(); ++term)
+        if (auto place = partition.tokens().find(terms[term].token)) {
+          uint32_t token = partition.tokens().id(*place);
+          matches.bounds[term] = partition.bound(token, statistics_, terms[term].rarity);
+          if (partition.count(token) > 0) places.push_back({i, term, token});
+        }
+    }
+    auto load_one = [&](const Place& place) -> Result<> {
+      const auto& partition = *partitions_[place.partition];
+      auto& matches = ranked.partitions[place.partition];
+      matches.lists[place.term] = TRY(partition.postings(place.token));
+      if (phrase) matches.positions[place.term] = TRY(partition.positions(place.token));
+      return {};
+    };
+    size_t next = 0;
+    LookAhead<bool> loads(8, [&]() -> Result<std::optional<Task<bool>>> {
+      if (next == places.size()) return std::nullopt;
+      const auto& place = places[next++];
+      if (partitions_[place.partition]->has_postings(place.token) && !phrase) {
+        TRY(load_one(place));
+        return Task<bool>::ready(true);
+      }
+      return Task<bool>(jobs(), [&]() -> Result<bool> {
+        TRY(load_one(place));
+        return true;
+      });
+    });
+    while (TRY(loads.next())) {
+    }
+    return {};
+  }
+
+  // Ranges of documents, so that all cores have something to do when there is much of it.
+  std::vector<std::vector<Ranked::Piece>> pieces(const Ranked& ranked) const {
+    constexpr uint64_t kPostings = 1 << 17;
+    std::vector<std::vector<Ranked::Piece>> pieces;
+    if (ranked.repeats) pieces.emplace_back();
+    for (size_t i = 0; i < partitions_.size(); ++i) {
+      uint64_t postings = 0, documents = partitions_[i]->rows().size();
+      for (const auto& list : ranked.partitions[i].lists) postings += list ? list->length : 0;
+      if (postings == 0) continue;
+      uint64_t step = ranked.repeats ? documents : documents / (postings / kPostings + 1) + 1;
+      for (uint64_t begin = 0; begin < documents; begin += step) {
+        Ranked::Piece piece{i, static_cast<uint32_t>(begin), static_cast<uint32_t>(std::min(begin + step, documents))};
+        // A row that is there several times must be counted once, by one search.
+        if (ranked.repeats)
+          pieces[0].push_back(piece);
+        else
+          pieces.push_back({piece});
+      }
+    }
+    return pieces;
+  }
+
+  std::vector<TextPartitionPtr> partitions_;
+  TextStatistics statistics_;
+  std::vector<std::vector<float>> norms_;  // by partition and document
+  bool repeats_ = false;
+};
+
+// -- Building ------------------------------------------------------------------------------------------------------
+
+// Memory for all threads that build together.
+constexpr uint64_t kMemory = uint64_t(1) << 30;
+
+// Turns rows into sources on all cores. What doesn't fit into memory goes to `scratch`, made when it is needed.
+Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& params, const TaskContext& context,
+                                       std::optional<ScratchFolder>& scratch) {
+  size_t width = compute_width();
+  uint64_t own = std::min(environment_number("TAMBER_FTS_PARTITION_SIZE", 256, 1, 1 << 20) << 20, kMemory / width);
+  auto stream = TRY(rows.execute(context));
+  std::vector<TextSource> sources;
+  uint64_t next_scratch = 0;
+  std::mutex mutex;  // of all these
+  std::atomic<bool> failed = false;
+
+  auto keep = [&](PostingGatherer gathered, bool in_memory) -> Result<> {
+    if (gathered.num_documents() == 0) return {};
+    auto source = TRY(std::move(gathered).finish());
+    if (in_memory) {
+      std::lock_guard lock(mutex);
+      sources.push_back(std::move(source));
+      return {};
+    }
+    std::unique_lock lock(mutex);
+    if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
+    uint64_t id = next_scratch++;
+    auto folder = TRY(scratch->folder("text"));
+    lock.unlock();
+    TRY(write_partition({&source, 1}, id, params.with_position, folder));
+    source = source_of(TRY(TextPartition::open(folder, id)));
+    lock.lock();
+    sources.push_back(std::move(source));
+    return {};
+  };
+  auto work = [&]() -> Result<> {
+    auto make = [&]() -> Result<PostingGatherer> {
+      return PostingGatherer(TRY(Tokenizer::make(params)), params.with_position);
+    };
+    auto gatherer = TRY(make());
+    while (!failed) {
+      std::unique_lock lock(mutex);
+      auto batch = TRY(stream->next());
+      lock.unlock();
+      if (!batch) break;
+      TRY(for_each_text(*batch->columns[0], batch->column<uint64_t>(1),
+                        [&](std::string_view text, uint64_t row) { gatherer.add(text, row); }));
+      if (gatherer.memory() < own) continue;
+      TRY(keep(std::exchange(gatherer, TRY(make())), false));
+    }
+    return keep(std::move(gatherer), true);
+  };
+
+  std::vector<Task<>> workers;
+  for (size_t i = 0; i < width; ++i)
+    workers.emplace_back(jobs(), [&]() -> Result<> {
+      auto result = catching(work);
+      if (!result) failed = true;
+      return result;
+    });
+  Result<> result;
+  for (auto& worker : workers)
+    if (auto ended = worker.wait(); !ended && result) result = std::move(ended);
+  TRY(result);
+  return sources;
+}
+
+}  // namespace
+
+Result<> build_inverted(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
+                        const TaskContext& context) {
+  const auto* given = std::get_if<TextParams>(&params);
+  auto text_params = given ? *given : TextParams();
+  TRY(Tokenizer::make(text_params));
+  std::optional<ScratchFolder> scratch;
+  auto sources = TRY(gather(*rows.rows, text_params, context, scratch));
+  return write_text_index(std::move(sources), text_params, into);
+}
+
+Result<IndexPtr> open_inverted(const IndexFolder& folder) {
+  TextParams params;
+  std::vector<TextPartitionPtr> partitions;
+  auto metadata = folder.open("metadata.tamber");
+  if (!metadata) {
+    // Only a file that isn't there means the layout of old, where all lay in one partition.
+    if (!is_not_found(metadata.error())) return std::unexpected(metadata.error());
+    log_warning(kTarget, "loading legacy FTS index");
+    auto tokens = TRY(folder.open("tokens.tamber"));
+    const auto& keys = tokens.metadata()->schema.metadata;
+    if (auto stored = keys.find("tokenizer"); stored != keys.end()) params = TRY(parse_text_params(stored->second));
+    partitions.push_back(TRY(TextPartition::open_legacy(folder)));
+  } else {
+    const auto& keys = metadata->metadata()->schema.metadata;
+    auto key = [&](std::string_view name) -> Result<std::string_view> {
+      auto found = keys.find(name);
+      if (found == keys.end()) return fail(kIndexError, fmt::format("{} not found in metadata", name));
+      return found->second;
+    };
+    params = TRY(parse_text_params(TRY(key("params"))));
+    auto ids = TRY(parse_numbers<uint64_t>(TRY(key("partitions"))));
+    LookAhead<TextPartitionPtr> opening(
+        folder.store->io_parallelism(),
+        [&, next = size_t(0)]() mutable -> Result<std::optional<Task<TextPartitionPtr>>> {
+          if (next == ids.size()) return std::nullopt;
+          return Task<TextPartitionPtr>(jobs(),
+                                        [&folder, id = ids[next++]] { return TextPartition::open(folder, id); });
+        });
+    while (auto partition = TRY(opening.next())) partitions.push_back(std::move(*partition));
+  }
+  TRY(Tokenizer::make(params));
+
+  IndexInfo info{.type = "Inverted", .params = params};
+  for (const auto& partition : partitions) info.memory += partition->memory() + 4 * partition->rows().size();
+  return std::make_shared<const InvertedIndex>(std::move(info), std::move(partitions));
+}
+
+Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
+                              const TaskContext& context) {
+  const auto& first = static_cast<const InvertedIndex&>(*parts[0].index);
+  std::vector<TextSource> sources;
+  for (const auto& part : parts)
+    for (const auto& partition : static_cast<const InvertedIndex&>(*part.index).partitions()) {
+      if (partition->is_legacy()) return false;
+      auto& source = sources.emplace_back(source_of(partition));
+      for (uint64_t& row : source.rows) row = part.moves->now(row);
+    }
+  std::optional<ScratchFolder> scratch;
+  if (added)
+    for (auto& source : TRY(gather(*added->rows, first.params(), context, scratch)))
+      sources.push_back(std::move(source));
+  TRY(write_text_index(std::move(sources), first.params(), into));
+  return true;
+}
+
+}  // namespace tamber

@@ -1,0 +1,406 @@
+#include "tamber-index/text/inverted.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <set>
+
+#include "platform/arrow/text.h"
+#include "platform/base/environment.h"
+#include "platform/base/random.h"
+#include "platform/engine/testing.h"
+#include "tamber-index/text/partition.h"
+
+namespace tamber {
+namespace {
+
+// Every text with the rows it belongs to, scored one by one as the formula says, with no index.
+struct PlainSearch {
+  std::vector<std::pair<uint64_t, std::vector<std::string>>> rows;  // tokens by position; empty ones were left out
+  double tokens = 0;
+
+  void add(uint64_t row, std::string_view text) {
+    auto& words = rows.emplace_back(row, std::vector<std::string>()).second;
+    for (const auto& token : Tokenizer::make({})->tokens(text)) {
+      words.resize(token.position + 1);
+      words.back() = token.text;
+      ++tokens;
+    }
+  }
+
+  static bool similar(const std::string& left, const std::string& right, size_t typos) {
+    std::vector<size_t> row(right.size() + 1);
+    for (size_t j = 0; j < row.size(); ++j) row[j] = j;
+    for (size_t i = 1; i <= left.size(); ++i) {
+      size_t diagonal = std::exchange(row[0], i);
+      for (size_t j = 1; j <= right.size(); ++j)
+        diagonal =
+            std::exchange(row[j], std::min({diagonal + (left[i - 1] != right[j - 1]), row[j] + 1, row[j - 1] + 1}));
+    }
+    return row.back() <= typos;
+  }
+
+  // Whether the words from `next` on can follow the place of the one before it.
+  static bool follows(const std::vector<std::string>& text, std::span<const Token> phrase, size_t next, size_t place,
+                      size_t slop) {
+    if (next == phrase.size()) return true;
+    size_t from = place + phrase[next].position - phrase[next - 1].position;
+    for (size_t at = from; at <= from + slop && at < text.size(); ++at)
+      if (text[at] == phrase[next].text && follows(text, phrase, next + 1, at, slop)) return true;
+    return false;
+  }
+
+  std::map<uint64_t, double> scores(const TextQuery& query) const {
+    std::vector<Token> words;
+    size_t typos = query.typos.value_or(0);
+    if (typos)
+      split_words(query.words, [&](std::string_view word, uint32_t at) { words.push_back({std::string(word), at}); });
+    else
+      words = Tokenizer::make({})->tokens(query.words);
+    auto is = [&](const Token& word, const std::string& token) {
+      return !token.empty() && similar(word.text, token, typos);
+    };
+    std::set<std::string> tokens_meant;
+    for (const auto& [row, text] : rows) tokens_meant.insert(text.begin(), text.end());
+    std::erase_if(tokens_meant, [&](auto& token) {
+      return std::ranges::none_of(words, [&](auto& word) { return is(word, token); });
+    });
+    std::map<std::string, double> documents;
+    for (const auto& [row, text] : rows)
+      for (const auto& token : tokens_meant) documents[token] += std::ranges::find(text, token) != text.end();
+
+    std::map<uint64_t, double> result;
+    double average = tokens / rows.size(), all = rows.size();
+    for (const auto& [row, text] : rows) {
+      double length = text.size() - std::ranges::count(text, ""), score = 0;
+      for (const auto& [token, count] : documents) {
+        double frequency = std::ranges::count(text, token);
+        score += frequency * 2.2 / ((length * 0.75 / average + 0.25) * 1.2 + frequency) *
+                 std::log((all - count + 0.5) / (count + 0.5) + 1);
+      }
+      if (query.all || query.slop)
+        for (const auto& word : words)
+          if (std::ranges::none_of(text, [&](auto& token) { return is(word, token); })) score = 0;
+      if (query.slop && score > 0) {
+        bool found = false;
+        for (size_t at = 0; at < text.size() && !found; ++at)
+          found = text[at] == words[0].text && follows(text, words, 1, at, *query.slop);
+        if (!found) score = 0;
+      }
+      if (score > 0) result[row] = std::max(result[row], score);
+    }
+    return result;
+  }
+};
+
+using Texts = std::vector<std::pair<uint64_t, std::string>>;
+
+struct TestIndex {
+  IndexFolder folder{ObjectStore::memory(), StorePath::parse("index").value(), Cache(64 << 20)};
+
+  static IndexedRows rows_of(const Texts& texts, size_t batch_size = 300) {
+    std::vector<RecordBatch> batches;
+    auto columns = schema({field("text", utf8()), field("_rowid", uint64())});
+    for (size_t i = 0; i < texts.size(); i += batch_size) {
+      std::vector<std::string> some;
+      std::vector<uint64_t> ids;
+      for (size_t k = i; k < std::min(i + batch_size, texts.size()); ++k) {
+        some.push_back(texts[k].second);
+        ids.push_back(texts[k].first);
+      }
+      batches.push_back({columns, ids.size(), {make_text(some), make_fixed(uint64(), ids)}});
+    }
+    return {texts.size(), std::make_shared<Batches>(batches), nullptr};
+  }
+
+  Result<IndexPtr> build(const IndexedRows& rows, TextParams params = {.with_position = true}) const {
+    TRY(build_inverted(rows, params, folder, {}));
+    return open_inverted(folder);
+  }
+};
+
+// What an index finds, the best first, with the scores.
+Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, const TextQuery& query,
+                                                        RowSet allowed = nullptr) {
+  auto tasks = TRY(index.rank(query, allowed, {}));
+  std::vector<std::pair<double, uint64_t>> found;
+  while (auto work = TRY(tasks->next())) {
+    auto batch = TRY((*work)());
+    for (size_t i = 0; i < batch.num_rows; ++i)
+      found.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
+  }
+  std::ranges::sort(found, std::greater());
+  if (found.size() > query.count) found.resize(query.count);
+  return found;
+}
+
+// The best scores are right one by one; which of equal rows are there may differ.
+void expect_same(const std::vector<std::pair<double, uint64_t>>& found, const std::map<uint64_t, double>& expected,
+                 const TextQuery& query) {
+  std::vector<double> scores;
+  for (const auto& [row, score] : expected) scores.push_back(score);
+  std::ranges::sort(scores, std::greater());
+  if (scores.size() > query.count) scores.resize(query.count);
+  auto what = fmt::format("\"{}\" all {} slop {} typos {} count {}", query.words, query.all,
+                          int(query.slop.value_or(-1)), query.typos.value_or(0), query.count);
+  ASSERT_EQ(found.size(), scores.size()) << what;
+  std::set<uint64_t> rows;
+  for (size_t i = 0; i < found.size(); ++i) {
+    ASSERT_NEAR(found[i].first, scores[i], 1e-4 * scores[i]) << what << " at " << i;
+    ASSERT_TRUE(expected.contains(found[i].second)) << what;
+    ASSERT_NEAR(found[i].first, expected.at(found[i].second), 1e-4 * scores[i]) << what;
+    ASSERT_TRUE(rows.insert(found[i].second).second) << what;
+  }
+}
+
+// Few frequent words and many rare ones, of few letters, so that typos lead somewhere.
+std::string random_text(std::mt19937_64& random, size_t words) {
+  std::string text;
+  for (size_t i = random() % words + 1; i--;) {
+    uint64_t number = 1.0 / (random() % 3000 / 3000.0 + 0.0004);
+    for (++number; number; number /= 6) text += "bdfklm"[number % 6];
+    text += random() % 10 ? " " : " the ";
+  }
+  return text;
+}
+
+TextQuery random_query(std::mt19937_64& random) {
+  TextQuery query{.words = random_text(random, 3), .count = random() % 4 ? 1 + random() % 20 : 100'000};
+  switch (random() % 4) {
+    case 0: query.all = true; break;
+    case 1: query.slop = random() % 3; break;
+    case 2:
+      query.typos = 1;
+      query.all = random() % 2;
+      query.expansions = 10'000;
+      break;
+  }
+  return query;
+}
+
+TEST(Inverted, finds_what_scoring_every_text_finds) {
+  auto& random = thread_random();
+  // One text of each batch after the other, more than a window of documents, and small pieces of memory.
+  for (size_t count : {1u, 200u, 9000u}) {
+    PlainSearch plain;
+    std::vector<std::pair<uint64_t, std::string>> texts;
+    for (uint64_t i = 0; i < count; ++i) {
+      texts.emplace_back(i * 3, random_text(random, i % 4000 < 50 ? 3 : 30));
+      plain.add(i * 3, texts.back().second);
+    }
+    TestIndex test;
+    auto index = test.build(TestIndex::rows_of(texts));
+    ASSERT_TRUE(index) << index.error().display();
+    for (size_t i = 0; i < (count > 1000 ? 12 : 30); ++i) {
+      auto query = random_query(random);
+      auto expected = plain.scores(query);
+      auto found = search(**index, query);
+      ASSERT_TRUE(found) << found.error().display();
+      expect_same(*found, expected, query);
+
+      // Half of the rows may come back.
+      RowIdTreeMap allowed;
+      for (uint64_t row = 0; row < count * 3; row += 6) allowed.insert(row);
+      std::erase_if(expected, [](const auto& row) { return row.first % 6; });
+      expect_same(*search(**index, query, std::make_shared<RowIdTreeMap>(allowed)), expected, query);
+    }
+  }
+}
+
+Texts random_texts(std::mt19937_64& random, uint64_t first, size_t count) {
+  Texts texts;
+  for (uint64_t row = first; row < first + count; ++row) texts.emplace_back(row, random_text(random, 20));
+  return texts;
+}
+
+void expect_same(const Index& index, const Texts& texts, std::mt19937_64& random, size_t queries) {
+  PlainSearch plain;
+  for (const auto& [row, text] : texts) plain.add(row, text);
+  while (queries--) {
+    auto query = random_query(random);
+    auto found = search(index, query);
+    ASSERT_TRUE(found) << found.error().display();
+    expect_same(*found, plain.scores(query), query);
+  }
+}
+
+TEST(Inverted, follows_its_rows_and_takes_new_ones) {
+  auto& random = thread_random();
+  auto texts = random_texts(random, 0, 500), added = random_texts(random, 1000, 300);
+  TestIndex old, now;
+  auto index = old.build(TestIndex::rows_of(texts)).value();
+  auto live = std::make_shared<RowIdTreeMap>();
+  std::erase_if(texts, [&](auto&) { return random() % 3 == 0; });
+  for (const auto& [row, text] : texts) live->insert(row);
+  IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
+  auto more = TestIndex::rows_of(added);
+  ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, {}).value());
+  texts.insert(texts.end(), added.begin(), added.end());
+  expect_same(*open_inverted(now.folder).value(), texts, random, 30);
+}
+
+// Rows that an index lacks are ranked together with those that it has.
+TEST(Inverted, scores_texts_to_the_same_bits) {
+  auto& random = thread_random();
+  auto texts = random_texts(random, 0, 1000);
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  for (size_t i = 0; i < 30; ++i) {
+    auto query = random_query(random);
+    query.count = texts.size();
+    auto scored = index->score(query, TestIndex::rows_of(texts).rows).value()->execute({}).value();
+    std::vector<std::pair<double, uint64_t>> found;
+    while (auto batch = scored->next().value())
+      for (size_t row = 0; row < batch->num_rows; ++row)
+        found.emplace_back(batch->column<float>(0)[row], batch->column<uint64_t>(1)[row]);
+    EXPECT_TRUE(std::ranges::is_sorted(found, std::greater(), &std::pair<double, uint64_t>::first));
+    std::ranges::sort(found, std::greater());
+    EXPECT_EQ(found, search(*index, query).value()) << query.words;
+  }
+  // An index of nothing still says how texts are to be read.
+  auto empty = TestIndex().build(TestIndex::rows_of({{0, " "}})).value();
+  auto scored = empty->score(TextQuery{.words = "bd"}, TestIndex::rows_of({{1, "bd"}, {2, "df"}}).rows).value();
+  EXPECT_EQ(scored->execute({}).value()->next().value()->num_rows, 1);
+}
+
+TEST(Inverted, counts_a_row_of_several_texts_once) {
+  auto column = parse_array(list(item_field(utf8())), R"([["red", "red red", null], null, ["blue"], ["red blue"]])");
+  RecordBatch batch{schema({field("tags", (*column)->type), field("_rowid", uint64())}),
+                    4,
+                    {*column, make_fixed(uint64(), std::vector<uint64_t>{1, 2, 3, 4})}};
+  TestIndex test;
+  auto index = test.build({4, std::make_shared<Batches>(std::vector{batch}), nullptr}).value();
+  auto found = search(*index, {.words = "red", .count = 2}).value();
+  ASSERT_EQ(found.size(), 2);
+  EXPECT_EQ(found[0].second, 1);
+  EXPECT_EQ(found[1].second, 4);
+}
+
+// An index as other programs write it: several partitions, tokens numbered in no order, scores without their constant
+// factor; or all in one partition, whose lists name rows.
+void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
+  auto write = [&](const std::string& name, std::vector<ArrowFieldPtr> fields, std::vector<ArrayPtr> columns,
+                   Metadata metadata = {}) {
+    auto columns_of_file = schema(std::move(fields));
+    auto file = into.create(name, *columns_of_file).value();
+    size_t rows = columns.empty() ? 0 : columns[0]->length;
+    ASSERT_TRUE(rows == 0 || file.write({columns_of_file, rows, columns}));
+    for (const auto& [key, value] : metadata) file.add_schema_metadata(key, value);
+    ASSERT_TRUE(file.finish());
+  };
+  auto blocks_of = list(item_field(large_binary()));
+  size_t parts = legacy ? 1 : 3;
+  for (size_t part = 0; part < parts; ++part) {
+    PostingGatherer gatherer(Tokenizer::make({}).value(), true);
+    for (size_t i = part; i < texts.size(); i += parts) gatherer.add(texts[i].second, texts[i].first);
+    auto source = std::move(gatherer).finish().value();
+    auto name = legacy ? "" : fmt::format("part_{}_", part * 5);
+    size_t count = source.tokens.size();
+    double average = std::accumulate(source.lengths.begin(), source.lengths.end(), 0.0) / source.rows.size();
+
+    std::vector<std::string> tokens;
+    std::vector<uint32_t> ids, lengths;
+    for (size_t i = 0; i < count; ++i) {
+      tokens.emplace_back(source.tokens[i]);
+      ids.push_back(legacy ? i : (i + count / 2) % count);
+    }
+    BytesBuilder<int64_t> blocks(large_binary()), runs(large_binary());
+    std::vector<int32_t> block_ends = {0}, run_ends = {0}, document_ends = {0}, position_ends = {0}, positions;
+    std::vector<float> scores, frequencies;
+    std::vector<uint64_t> rows;
+    std::string offsets;
+    for (size_t id = 0; id < count; ++id) {
+      size_t token = std::ranges::find(ids, id) - ids.begin();
+      auto postings = source.read(token, token + 1).value();
+      size_t length = postings.documents.size();
+      std::span<const uint32_t> rest = postings.positions;
+      offsets += (id ? ", " : "[") + std::to_string(rows.size());
+      float best = 0, rarity = std::log((source.rows.size() - length + 0.5) / (length + 0.5) + 1);
+      for (size_t i = 0; i < length; i += kPostingBlock) {
+        size_t size = std::min(kPostingBlock, length - i);
+        float most = 0;
+        for (size_t k = i; k < i + size; ++k) {
+          double norm = (source.lengths[postings.documents[k]] * 0.75 / average + 0.25) * 1.2;
+          most = std::max<float>(most, rarity * postings.frequencies[k] / (norm + postings.frequencies[k]));
+          rows.push_back(source.rows[postings.documents[k]]);
+          frequencies.push_back(postings.frequencies[k]);
+          ASSERT_TRUE(append_positions(runs, rest.first(postings.frequencies[k])));
+          for (uint32_t position : rest.first(postings.frequencies[k])) positions.push_back(position);
+          position_ends.push_back(positions.size());
+          rest = rest.subspan(postings.frequencies[k]);
+          run_ends.push_back(runs.length());
+        }
+        append_block(blocks.bytes(), most, std::span(postings.documents).subspan(i, size),
+                     std::span(postings.frequencies).subspan(i, size));
+        ASSERT_TRUE(blocks.close(true));
+        best = std::max(best, most);
+      }
+      scores.push_back(best);
+      lengths.push_back(length);
+      block_ends.push_back(blocks.length());
+      document_ends.push_back(run_ends.size() - 1);
+    }
+    write(name + "tokens.tamber", {field("_token", utf8(), false), field("_token_id", uint32(), false)},
+          {make_text(tokens), make_fixed(uint32(), ids)});
+    write(name + "docs.tamber", {field("_rowid", uint64(), false), field("_num_tokens", uint32(), false)},
+          {make_fixed(uint64(), source.rows), make_fixed(uint32(), source.lengths)});
+    if (legacy) {
+      auto of_row = list(item_field(int32()));
+      write("invert.tamber", {field("_rowid", uint64()), field("_frequency", float32()), field("_position", of_row)},
+            {make_fixed(uint64(), rows), make_fixed(float32(), frequencies),
+             make_list(of_row, rows.size(), Buffer::adopt(position_ends), make_fixed(int32(), positions))},
+            {{"offsets", offsets + "]"}});
+      return;
+    }
+    size_t documents = run_ends.size() - 1;
+    auto runs_of = list(item_field(blocks_of));
+    write(name + "invert.tamber",
+          {field("_posting", blocks_of, false), field("_max_score", float32(), false),
+           field("_length", uint32(), false), field("_position", runs_of, false)},
+          {make_list(blocks_of, count, Buffer::adopt(block_ends), std::move(blocks).finish()),
+           make_fixed(float32(), scores), make_fixed(uint32(), lengths),
+           make_list(runs_of, count, Buffer::adopt(document_ends),
+                     make_list(blocks_of, documents, Buffer::adopt(run_ends), std::move(runs).finish()))});
+  }
+  write("metadata.tamber", {}, {}, {{"params", to_json({.with_position = true})}, {"partitions", " [ 10,0, 5 ]"}});
+}
+
+TEST(Inverted, reads_what_others_wrote) {
+  auto& random = thread_random();
+  for (bool legacy : {false, true}) {
+    auto texts = random_texts(random, 0, 1500);
+    TestIndex test, rewritten;
+    write_elsewhere(test.folder, texts, legacy);
+    auto index = open_inverted(test.folder);
+    ASSERT_TRUE(index) << index.error().display();
+    expect_same(**index, texts, random, 40);
+
+    auto live = std::make_shared<RowIdTreeMap>();
+    live->insert_fragment(0);
+    IndexPart part{*index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
+    ASSERT_EQ(rewrite_inverted({&part, 1}, nullptr, rewritten.folder, {}).value(), !legacy);
+    if (!legacy) expect_same(*open_inverted(rewritten.folder).value(), texts, random, 10);
+  }
+}
+
+TEST(Inverted, says_what_it_cannot_do) {
+  TestIndex test;
+  auto index = test.build(TestIndex::rows_of({{0, "bd df"}}), {}).value();
+  auto phrase = index->rank(TextQuery{.words = "bd df", .slop = 0}, nullptr, {});
+  ASSERT_FALSE(phrase);
+  EXPECT_EQ(phrase.error().message(),
+            "position is not found but required for phrase queries, try recreating the index with position");
+  EXPECT_TRUE(open_inverted(TestIndex().folder).error().is(kNotFound) ||
+              is_not_found(open_inverted(TestIndex().folder).error()));
+
+  RecordBatch numbers{schema({field("n", int64()), field("_rowid", uint64())}),
+                      1,
+                      {make_fixed(int64(), std::vector<int64_t>{1}), make_fixed(uint64(), std::vector<uint64_t>{1})}};
+  auto built = TestIndex().build({1, std::make_shared<Batches>(std::vector{numbers}), nullptr});
+  ASSERT_FALSE(built);
+  EXPECT_EQ(built.error().message(),
+            "expect data type String, LargeString or List of String/LargeString, but got Int64");
+}
+
+}  // namespace
+}  // namespace tamber

@@ -1,0 +1,85 @@
+// The best documents for a text query, found in posting lists (top-k, block-max).
+#pragma once
+
+#include <atomic>
+
+#include "tamber-core/row_ids.h"
+#include "tamber-index/text/posting_codec.h"
+#include "tamber-index/text/ranking.h"
+
+namespace tamber {
+
+// The documents that have one token, as the file keeps them. Immutable.
+struct PostingList {
+  struct Block {
+    uint32_t first_document;
+    float max_score;
+    uint64_t offset;  // in `bytes`
+  };
+  uint32_t length = 0;
+  std::vector<Block> blocks;
+  Buffer bytes;
+
+  size_t count(size_t block) const { return std::min<size_t>(kPostingBlock, length - block * kPostingBlock); }
+  const uint8_t* data(size_t block) const { return bytes.data() + blocks[block].offset; }
+};
+inline size_t memory_size(const PostingList& list) {
+  return sizeof list + list.blocks.size() * sizeof(PostingList::Block) + list.bytes.size();
+}
+
+// Where a token stands in each of its documents, in the order of its posting list.
+struct PositionList {
+  std::vector<uint64_t> starts;  // one more than there are documents
+  std::vector<uint32_t> positions;
+
+  std::span<const uint32_t> of(size_t posting) const {
+    return std::span(positions).subspan(starts[posting], starts[posting + 1] - starts[posting]);
+  }
+};
+inline size_t memory_size(const PositionList& list) {
+  return sizeof list + 8 * list.starts.size() + 4 * list.positions.size();
+}
+
+// The best rows so far. Several searches of one query may share a floor: a score below it is not among the best.
+class BestRows {
+ public:
+  struct Row {
+    uint64_t id;
+    float score;
+    // The better first; of equal ones the same each time.
+    bool operator<(const Row& other) const { return score != other.score ? score > other.score : id < other.id; }
+  };
+
+  // With `repeats` a row may be offered several times, and counts once.
+  BestRows(uint64_t count, std::atomic<float>& floor, bool repeats)
+      : count_(count), shared_floor_(floor), repeats_(repeats) {}
+
+  float floor() const { return std::max(floor_, shared_floor_.load(std::memory_order_relaxed)); }
+  void offer(Row row);
+  // In no order.
+  std::vector<Row> take() { return std::move(rows_); }
+
+ private:
+  uint64_t count_;
+  std::atomic<float>& shared_floor_;
+  float floor_ = 0;
+  bool repeats_;
+  std::vector<Row> rows_;  // once full, a heap with the worst in front
+  std::unordered_map<uint64_t, float> scores_;
+};
+
+// What one partition of an index has for a query. The lists of terms that it lacks are null.
+struct TextMatches {
+  const TextRanking* ranking;
+  std::span<const uint64_t> rows;                              // by document
+  std::span<const float> length_norms;                         // by document
+  std::vector<std::shared_ptr<const PostingList>> lists;       // by term
+  std::vector<std::shared_ptr<const PositionList>> positions;  // by term, for phrases
+  std::vector<float> bounds;  // by term: what its blocks' highest scores are to be multiplied with
+};
+
+// Offers the documents in [begin, end) that match, as far as they may be among the best. Null allows all rows.
+void search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
+                      BestRows& best);
+
+}  // namespace tamber
