@@ -408,7 +408,7 @@ Result<IndexPtr> open_inverted(const IndexFolder& folder) {
     params = TRY(parse_text_params(TRY(key("params"))));
     auto ids = TRY(parse_numbers<uint64_t>(TRY(key("partitions"))));
     LookAhead<TextPartitionPtr> opening(
-        folder.store->io_parallelism(),
+        folder.store->traits().at_once,
         [&, next = size_t(0)]() mutable -> Result<std::optional<Task<TextPartitionPtr>>> {
           if (next == ids.size()) return std::nullopt;
           return Task<TextPartitionPtr>(jobs(),
