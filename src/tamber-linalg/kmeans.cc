@@ -1,0 +1,117 @@
+#include "tamber-linalg/kmeans.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "platform/arrow/type.h"
+#include "platform/base/log.h"
+#include "platform/base/random.h"
+#include "platform/runtime/parallel.h"
+
+namespace tamber {
+namespace {
+
+constexpr size_t kGrain = 480;       // vectors that one piece of work compares
+constexpr double kTolerance = 1e-4;  // of the loss, between two rounds
+
+std::vector<float> draw(std::span<const float> vectors, size_t dimension, size_t count) {
+  size_t all = vectors.size() / dimension;
+  std::vector<size_t> chosen(count);
+  std::iota(chosen.begin(), chosen.end(), 0);
+  for (size_t row = count; row < all; ++row)
+    if (size_t at = random_below(row + 1); at < count) chosen[at] = row;
+  std::vector<float> drawn;
+  drawn.reserve(count * dimension);
+  for (size_t row : chosen)
+    drawn.insert(drawn.end(), vectors.begin() + row * dimension, vectors.begin() + (row + 1) * dimension);
+  return drawn;
+}
+
+// The middle of each cluster's vectors, and how many these are. They are added in their order, so that threads change
+// nothing.
+Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, size_t dimension,
+                                             const std::vector<uint32_t>& nearest, std::vector<float>& centroids) {
+  size_t clusters = centroids.size() / dimension;
+  std::vector<uint32_t> counts(clusters);
+  for (uint32_t cluster : nearest)
+    if (cluster != Centroids::kNone) ++counts[cluster];
+  std::vector<uint32_t> ends(clusters), rows(nearest.size());
+  std::exclusive_scan(counts.begin(), counts.end(), ends.begin(), 0u);
+  for (size_t row = 0; row < nearest.size(); ++row)
+    if (nearest[row] != Centroids::kNone) rows[ends[nearest[row]]++] = static_cast<uint32_t>(row);
+  TRY(parallel_for(clusters, std::max<size_t>(1, clusters / 64), [&](size_t begin, size_t end) -> Result<> {
+    std::vector<double> sums(dimension);
+    for (size_t c = begin; c < end; ++c) {
+      if (counts[c] == 0) continue;
+      std::ranges::fill(sums, 0);
+      for (size_t i = ends[c] - counts[c]; i < ends[c]; ++i) {
+        const float* vector = vectors.data() + rows[i] * dimension;
+        for (size_t j = 0; j < dimension; ++j) sums[j] += vector[j];
+      }
+      for (size_t j = 0; j < dimension; ++j) centroids[c * dimension + j] = static_cast<float>(sums[j] / counts[c]);
+    }
+    return {};
+  }));
+  return counts;
+}
+
+// Clusters without vectors move beside the largest ones, which the next round then shares out.
+void refill(std::vector<uint32_t>& counts, size_t dimension, std::vector<float>& centroids) {
+  constexpr float kApart = 1.f / 1024;
+  for (size_t c = 0; c < counts.size(); ++c) {
+    if (counts[c] > 0) continue;
+    size_t donor = std::ranges::max_element(counts) - counts.begin();
+    counts[c] = counts[donor] / 2;
+    counts[donor] -= counts[c];
+    float *to = &centroids[c * dimension], *from = &centroids[donor * dimension];
+    for (size_t j = 0; j < dimension; ++j) {
+      float step = from[j] * (j % 2 ? kApart : -kApart);
+      to[j] = from[j] + step;
+      from[j] -= step;
+    }
+  }
+}
+
+}  // namespace
+
+Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, const KMeansOptions& options) {
+  size_t count = dimension ? vectors.size() / dimension : 0, clusters = options.clusters;
+  if (clusters == 0 || count < clusters)
+    return fail(kInvalidArgument,
+                fmt::format("KMeans: training does not have sufficient data points: n({}) is smaller than k({})", count,
+                            clusters));
+  KMeans model{options.start.empty() ? draw(vectors, dimension, clusters)
+                                     : std::vector(options.start.begin(), options.start.end()),
+               std::numeric_limits<double>::max()};
+  if (model.centroids.size() != clusters * dimension)
+    return fail(kInvalidArgument, fmt::format("KMeans: {} centroids of {} items expected", clusters, dimension));
+  std::vector<uint32_t> nearest(count);
+  std::vector<float> distances(count);
+  for (size_t round = 1; round <= options.max_iterations; ++round) {
+    Centroids centroids(model.centroids, dimension, options.by_dot);
+    TRY(parallel_for(count, kGrain, [&](size_t begin, size_t end) -> Result<> {
+      centroids.nearest(&vectors[begin * dimension], end - begin, dimension, &nearest[begin], &distances[begin]);
+      return {};
+    }));
+    double loss = std::accumulate(distances.begin(), distances.end(), 0.0);
+    auto counts = TRY(move_centroids(vectors, dimension, nearest, model.centroids));
+    size_t empty = std::ranges::count(counts, 0u);
+    if (empty == clusters) return fail(kInvalidArgument, "KMeans: no vector has a distance to any centroid");
+    if (empty > 0) {
+      if (empty * 10 > clusters)
+        log_warning("tamber::linalg::kmeans",
+                    "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
+                    "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
+                    empty, clusters);
+      refill(counts, dimension, model.centroids);
+    }
+    bool converged = std::abs(model.loss - loss) <= kTolerance * std::abs(loss);
+    model.loss = loss;
+    if (converged) break;
+  }
+  return model;
+}
+
+}  // namespace tamber

@@ -1,0 +1,94 @@
+#include "tamber-linalg/kmeans.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+namespace tamber {
+namespace {
+
+std::vector<float> random_values(size_t count, uint32_t seed, float offset = 0) {
+  std::mt19937 random(seed);
+  std::normal_distribution<float> normal;
+  std::vector<float> values(count);
+  for (float& value : values) value = offset + normal(random);
+  return values;
+}
+
+TEST(Centroids, FindTheNearestOfAll) {
+  // Sizes that fill no panel and no block, and vectors far from zero, where products alone would rank badly.
+  for (auto [centroids, dimension, offset] :
+       {std::tuple(1, 3, 0.f), {17, 16, 0.f}, {100, 5, 0.f}, {40, 33, 5000.f}, {256, 8, 0.f}})
+    for (bool by_dot : {false, true}) {
+      constexpr size_t kVectors = 61;
+      size_t stride = dimension + 2;
+      auto places = random_values(centroids * dimension, 1, offset);
+      auto vectors = random_values(kVectors * stride, 2, offset);
+      Centroids all(places, dimension, by_dot);
+      std::vector<uint32_t> which(kVectors);
+      std::vector<float> distances(kVectors), each(centroids);
+      all.nearest(vectors.data(), kVectors, stride, which.data(), distances.data());
+      for (size_t v = 0; v < kVectors; ++v) {
+        double best = INFINITY;
+        for (int c = 0; c < centroids; ++c) {
+          double sum = by_dot;
+          for (int i = 0; i < dimension; ++i) {
+            double x = vectors[v * stride + i], y = places[c * dimension + i];
+            sum += by_dot ? -x * y : (x - y) * (x - y);
+          }
+          best = std::min(best, sum);
+        }
+        double rounding = by_dot ? 1e-5 * (1 + offset * offset * dimension) : 1e-4 * (1 + best);
+        EXPECT_NEAR(distances[v], best, rounding) << centroids << " " << dimension << " " << by_dot;
+        all.distances(&vectors[v * stride], each.data());
+        EXPECT_EQ(each[which[v]], distances[v]);
+      }
+    }
+}
+
+TEST(Centroids, TakeTheFirstOfEqualsAndNoneForWhatIsNoNumber) {
+  Centroids centroids(std::vector<float>{1, 1, 0, 0, 0, 0, 3e20f, 0}, 2);
+  std::vector<float> vectors = {0, 0.1f, NAN, 0, 2e20f, 0, 1e19f, 0};
+  uint32_t which[4];
+  float distances[4];
+  centroids.nearest(vectors.data(), 4, 2, which, distances);
+  EXPECT_EQ(std::vector(which, which + 4), (std::vector<uint32_t>{1, Centroids::kNone, 3, 0}));
+  EXPECT_EQ(distances[1], 0);
+}
+
+TEST(KMeans, FindsClusters) {
+  // Five heaps far from each other. A bad draw may leave two of them together, but never the other way round.
+  constexpr size_t kHeaps = 5, kDimension = 6;
+  auto middles = random_values(kHeaps * kDimension, 3);
+  for (float& value : middles) value *= 100;
+  auto vectors = random_values(2000 * kDimension, 4);
+  for (size_t i = 0; i < vectors.size(); ++i)
+    vectors[i] += middles[i / kDimension % kHeaps * kDimension + i % kDimension];
+  auto model = train_kmeans(vectors, kDimension, {.clusters = kHeaps, .start = middles}).value();
+  EXPECT_NEAR(model.loss, 2000 * kDimension, 800);
+  for (size_t i = 0; i < middles.size(); ++i) EXPECT_NEAR(model.centroids[i], middles[i], 0.3);
+  EXPECT_LT(train_kmeans(vectors, kDimension, {.clusters = 100}).value().loss, 2000 * kDimension);
+}
+
+TEST(KMeans, FillsEmptyClusters) {
+  std::vector<float> vectors;
+  for (int i = 0; i < 64; ++i) vectors.insert(vectors.end(), {i < 32 ? 1.f + i * 0.01f : 9.f, 1});
+  std::vector<float> far = {1, 1, 500, 500, 600, 600, 700, 700};
+  auto model = train_kmeans(vectors, 2, {.clusters = 4, .start = far}).value();
+  EXPECT_LT(model.loss, 1);
+  for (float value : model.centroids) EXPECT_LT(value, 10);
+}
+
+TEST(KMeans, RefusesWhatItCannotTrain) {
+  std::vector<float> vectors(6);
+  EXPECT_EQ(train_kmeans(vectors, 2, {.clusters = 4}).error().message(),
+            "KMeans: training does not have sufficient data points: n(3) is smaller than k(4)");
+  EXPECT_FALSE(train_kmeans(vectors, 2, {.clusters = 0}));
+  EXPECT_FALSE(train_kmeans(vectors, 2, {.clusters = 2, .start = vectors}));
+  std::vector<float> none(6, NAN);
+  EXPECT_FALSE(train_kmeans(none, 2, {.clusters = 2}));
+}
+
+}  // namespace
+}  // namespace tamber

@@ -1,0 +1,158 @@
+#include "tamber-linalg/nearest.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace tamber {
+namespace {
+
+constexpr size_t kPanel = 16;
+constexpr size_t kSide = 6;    // vectors compared with a panel at once: 12 registers of sums
+constexpr size_t kBlock = 24;  // vectors that stay in the first-level cache while all panels pass by
+
+float sum(__m256 lanes) {
+  __m128 halves = _mm_add_ps(_mm256_castps256_ps128(lanes), _mm256_extractf128_ps(lanes, 1));
+  __m128 pairs = _mm_add_ps(halves, _mm_movehl_ps(halves, halves));
+  return pairs[0] + pairs[1];
+}
+
+float squared_difference(const float* x, const float* y, size_t dimension) {
+  __m256 lanes[2] = {};
+  size_t i = 0;
+  for (; i + 16 <= dimension; i += 16)
+    for (size_t j = 0; j < 2; ++j) {
+      __m256 difference = _mm256_loadu_ps(x + i + j * 8) - _mm256_loadu_ps(y + i + j * 8);
+      lanes[j] = _mm256_fmadd_ps(difference, difference, lanes[j]);
+    }
+  float rest = 0;
+  for (; i < dimension; ++i) rest += (x[i] - y[i]) * (x[i] - y[i]);
+  return sum(lanes[0] + lanes[1]) + rest;
+}
+
+float dot_product(const float* x, const float* y, size_t dimension) {
+  __m256 lanes[2] = {};
+  size_t i = 0;
+  for (; i + 16 <= dimension; i += 16)
+    for (size_t j = 0; j < 2; ++j)
+      lanes[j] = _mm256_fmadd_ps(_mm256_loadu_ps(x + i + j * 8), _mm256_loadu_ps(y + i + j * 8), lanes[j]);
+  float rest = 0;
+  for (; i < dimension; ++i) rest += x[i] * y[i];
+  return sum(lanes[0] + lanes[1]) + rest;
+}
+
+// Half of |c|² − 2xc for `kRows` vectors and the 16 centroids of a panel.
+template <size_t kRows>
+void score(const float* vectors, size_t stride, size_t dimension, const float* panel, const float* norms, float* scores,
+           size_t scores_stride) {
+  __m256 sums[kRows][2];
+  for (size_t r = 0; r < kRows; ++r) {
+    sums[r][0] = _mm256_loadu_ps(norms);
+    sums[r][1] = _mm256_loadu_ps(norms + 8);
+  }
+  for (size_t i = 0; i < dimension; ++i, panel += kPanel) {
+    __m256 left = _mm256_loadu_ps(panel), right = _mm256_loadu_ps(panel + 8);
+#pragma GCC unroll 6
+    for (size_t r = 0; r < kRows; ++r) {
+      __m256 item = _mm256_broadcast_ss(vectors + r * stride + i);
+      sums[r][0] = _mm256_fnmadd_ps(item, left, sums[r][0]);
+      sums[r][1] = _mm256_fnmadd_ps(item, right, sums[r][1]);
+    }
+  }
+  for (size_t r = 0; r < kRows; ++r) {
+    _mm256_storeu_ps(scores + r * scores_stride, sums[r][0]);
+    _mm256_storeu_ps(scores + r * scores_stride + 8, sums[r][1]);
+  }
+}
+
+}  // namespace
+
+Centroids::Centroids(std::span<const float> values, size_t dimension, bool by_dot)
+    : count_(values.size() / dimension),
+      dimension_(dimension),
+      padded_((count_ + kPanel - 1) / kPanel * kPanel),
+      by_dot_(by_dot),
+      values_(values.begin(), values.begin() + count_ * dimension),
+      panels_(padded_ * dimension),
+      norms_(padded_, std::numeric_limits<float>::infinity()) {
+  for (size_t c = 0; c < count_; ++c) {
+    const float* centroid = (*this)[c];
+    float norm = dot_product(centroid, centroid, dimension) / 2;
+    norms_[c] = by_dot ? 0 : norm;
+    longest_ = std::max(longest_, norm);
+    float* panel = panels_.data() + c / kPanel * kPanel * dimension + c % kPanel;
+    for (size_t i = 0; i < dimension; ++i) panel[i * kPanel] = centroid[i];
+  }
+}
+
+void Centroids::nearest(const float* vectors, size_t count, size_t stride, uint32_t* which, float* distances) const {
+  std::vector<float> scores(std::min(count, kBlock) * padded_);
+  for (size_t begin = 0; begin < count; begin += kBlock) {
+    size_t rows = std::min(kBlock, count - begin);
+    const float* block = vectors + begin * stride;
+    for (size_t c = 0; c < padded_; c += kPanel) {
+      const float* panel = panels_.data() + c * dimension_;
+      size_t r = 0;
+      for (; r + kSide <= rows; r += kSide)
+        score<kSide>(block + r * stride, stride, dimension_, panel, &norms_[c], &scores[r * padded_ + c], padded_);
+      for (; r < rows; ++r)
+        score<1>(block + r * stride, stride, dimension_, panel, &norms_[c], &scores[r * padded_ + c], padded_);
+    }
+    for (size_t r = 0; r < rows; ++r)
+      confirm(block + r * stride, &scores[r * padded_], which[begin + r], distances[begin + r]);
+  }
+}
+
+// The products rank well but for near ties, which the difference itself decides.
+void Centroids::confirm(const float* vector, const float* scores, uint32_t& which, float& distance) const {
+  __m256 least = _mm256_loadu_ps(scores);
+  for (size_t c = 8; c < padded_; c += 8) least = _mm256_min_ps(_mm256_loadu_ps(scores + c), least);
+  float best = least[0];
+  for (size_t i = 1; i < 8; ++i) best = std::min(best, least[i]);
+  float length = dot_product(vector, vector, dimension_) / 2;
+  which = kNone;
+  distance = 0;
+  constexpr float kRounding = 16 * std::numeric_limits<float>::epsilon();
+  if (float limit_of_all = best + kRounding * (length + longest_); std::isfinite(limit_of_all)) {
+    __m256 limit = _mm256_set1_ps(limit_of_all);
+    for (size_t c = 0; c < padded_; c += 8) {
+      auto close =
+          static_cast<uint32_t>(_mm256_movemask_ps(_mm256_cmp_ps(_mm256_loadu_ps(scores + c), limit, _CMP_LE_OQ)));
+      for (; close; close &= close - 1) {
+        auto candidate = static_cast<uint32_t>(c) + std::countr_zero(close);
+        const float* centroid = (*this)[candidate];
+        float exact =
+            by_dot_ ? 1 - dot_product(vector, centroid, dimension_) : squared_difference(vector, centroid, dimension_);
+        if (which == kNone || exact < distance) {
+          which = candidate;
+          distance = exact;
+        }
+      }
+    }
+    return;
+  }
+  // Items so large that their squares are no singles any more.
+  double nearest = std::numeric_limits<double>::infinity();
+  for (size_t c = 0; c < count_; ++c) {
+    double sum = 0;
+    for (size_t i = 0; i < dimension_; ++i) {
+      double x = vector[i], y = (*this)[c][i];
+      sum += by_dot_ ? -x * y : (x - y) * (x - y);
+    }
+    if (sum < nearest) {
+      nearest = sum;
+      which = static_cast<uint32_t>(c);
+    }
+  }
+  if (which != kNone) distance = static_cast<float>(by_dot_ ? 1 + nearest : nearest);
+}
+
+void Centroids::distances(const float* vector, float* distances) const {
+  for (size_t c = 0; c < count_; ++c)
+    distances[c] =
+        by_dot_ ? 1 - dot_product(vector, (*this)[c], dimension_) : squared_difference(vector, (*this)[c], dimension_);
+}
+
+}  // namespace tamber
