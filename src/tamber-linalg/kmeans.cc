@@ -57,14 +57,15 @@ Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, siz
   return counts;
 }
 
-// Clusters without vectors move beside the largest ones, which the next round then shares out.
-void refill(std::vector<uint32_t>& counts, size_t dimension, std::vector<float>& centroids) {
+// Clusters without vectors move beside those whose vectors are farthest from the middle, all taken together, which the
+// next round then shares out. The largest ones may be copies of one vector.
+void refill(const std::vector<uint32_t>& counts, std::vector<double> losses, size_t dimension,
+            std::vector<float>& centroids) {
   constexpr float kApart = 1.f / 1024;
   for (size_t c = 0; c < counts.size(); ++c) {
     if (counts[c] > 0) continue;
-    size_t donor = std::ranges::max_element(counts) - counts.begin();
-    counts[c] = counts[donor] / 2;
-    counts[donor] -= counts[c];
+    size_t donor = std::ranges::max_element(losses) - losses.begin();
+    losses[c] = losses[donor] /= 2;
     float *to = &centroids[c * dimension], *from = &centroids[donor * dimension];
     for (size_t j = 0; j < dimension; ++j) {
       float step = from[j] * (j % 2 ? kApart : -kApart);
@@ -82,11 +83,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     return fail(kInvalidArgument,
                 fmt::format("KMeans: training does not have sufficient data points: n({}) is smaller than k({})", count,
                             clusters));
-  KMeans model{options.start.empty() ? draw(vectors, dimension, clusters)
-                                     : std::vector(options.start.begin(), options.start.end()),
-               std::numeric_limits<double>::max()};
-  if (model.centroids.size() != clusters * dimension)
-    return fail(kInvalidArgument, fmt::format("KMeans: {} centroids of {} items expected", clusters, dimension));
+  KMeans model{draw(vectors, dimension, clusters), std::numeric_limits<double>::max()};
   std::vector<uint32_t> nearest(count);
   std::vector<float> distances(count);
   for (size_t round = 1; round <= options.max_iterations; ++round) {
@@ -105,7 +102,10 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
                     "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
                     "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
                     empty, clusters);
-      refill(counts, dimension, model.centroids);
+      std::vector<double> losses(clusters);
+      for (size_t row = 0; row < count; ++row)
+        if (nearest[row] != Centroids::kNone) losses[nearest[row]] += distances[row];
+      refill(counts, std::move(losses), dimension, model.centroids);
     }
     bool converged = std::abs(model.loss - loss) <= kTolerance * std::abs(loss);
     model.loss = loss;

@@ -41,8 +41,9 @@ TEST(Centroids, FindTheNearestOfAll) {
         }
         double rounding = by_dot ? 1e-5 * (1 + offset * offset * dimension) : 1e-4 * (1 + best);
         EXPECT_NEAR(distances[v], best, rounding) << centroids << " " << dimension << " " << by_dot;
+        EXPECT_EQ(all.distance(&vectors[v * stride], which[v]), distances[v]);
         all.distances(&vectors[v * stride], each.data());
-        EXPECT_EQ(each[which[v]], distances[v]);
+        EXPECT_NEAR(each[which[v]], distances[v], 1e-5 * (1 + offset * offset * dimension));
       }
     }
 }
@@ -58,26 +59,31 @@ TEST(Centroids, TakeTheFirstOfEqualsAndNoneForWhatIsNoNumber) {
 }
 
 TEST(KMeans, FindsClusters) {
-  // Five heaps far from each other. A bad draw may leave two of them together, but never the other way round.
+  // Five heaps far from each other, and so many centroids that no draw leaves a heap without one.
   constexpr size_t kHeaps = 5, kDimension = 6;
   auto middles = random_values(kHeaps * kDimension, 3);
   for (float& value : middles) value *= 100;
   auto vectors = random_values(2000 * kDimension, 4);
   for (size_t i = 0; i < vectors.size(); ++i)
     vectors[i] += middles[i / kDimension % kHeaps * kDimension + i % kDimension];
-  auto model = train_kmeans(vectors, kDimension, {.clusters = kHeaps, .start = middles}).value();
-  EXPECT_NEAR(model.loss, 2000 * kDimension, 800);
-  for (size_t i = 0; i < middles.size(); ++i) EXPECT_NEAR(model.centroids[i], middles[i], 0.3);
-  EXPECT_LT(train_kmeans(vectors, kDimension, {.clusters = 100}).value().loss, 2000 * kDimension);
+  auto model = train_kmeans(vectors, kDimension, {.clusters = 100}).value();
+  EXPECT_EQ(model.centroids.size(), 100 * kDimension);
+  EXPECT_LT(model.loss, 2000 * kDimension * 0.7);
+  Centroids centroids(model.centroids, kDimension);
+  for (size_t heap = 0; heap < kHeaps; ++heap) {
+    uint32_t which;
+    float distance;
+    centroids.nearest(&middles[heap * kDimension], 1, kDimension, &which, &distance);
+    EXPECT_LT(distance, 10);
+  }
 }
 
-TEST(KMeans, FillsEmptyClusters) {
-  std::vector<float> vectors;
-  for (int i = 0; i < 64; ++i) vectors.insert(vectors.end(), {i < 32 ? 1.f + i * 0.01f : 9.f, 1});
-  std::vector<float> far = {1, 1, 500, 500, 600, 600, 700, 700};
-  auto model = train_kmeans(vectors, 2, {.clusters = 4, .start = far}).value();
-  EXPECT_LT(model.loss, 1);
-  for (float value : model.centroids) EXPECT_LT(value, 10);
+TEST(KMeans, SharesOutClustersThatWouldBeEmpty) {
+  // A draw takes mostly equal vectors, and only one of those centroids gets them all.
+  std::vector<float> vectors(1000 * 2, 1);
+  for (size_t i = 0; i < 40; ++i) vectors[i * 50] = 100.f + i;
+  auto model = train_kmeans(vectors, 2, {.clusters = 32}).value();
+  EXPECT_LT(model.loss, 60);
 }
 
 TEST(KMeans, RefusesWhatItCannotTrain) {
@@ -85,7 +91,6 @@ TEST(KMeans, RefusesWhatItCannotTrain) {
   EXPECT_EQ(train_kmeans(vectors, 2, {.clusters = 4}).error().message(),
             "KMeans: training does not have sufficient data points: n(3) is smaller than k(4)");
   EXPECT_FALSE(train_kmeans(vectors, 2, {.clusters = 0}));
-  EXPECT_FALSE(train_kmeans(vectors, 2, {.clusters = 2, .start = vectors}));
   std::vector<float> none(6, NAN);
   EXPECT_FALSE(train_kmeans(none, 2, {.clusters = 2}));
 }

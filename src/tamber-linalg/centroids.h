@@ -26,7 +26,11 @@ class Centroids {
   // on the calling thread.
   void nearest(const float* vectors, size_t count, size_t stride, uint32_t* which, float* distances) const;
 
-  // The distances of one vector to all of them, in their order.
+  // One vector's distance to one of them.
+  float distance(const float* vector, size_t which) const;
+  // Its products with all of them.
+  void products(const float* vector, float* products) const;
+  // Its distances to all of them, good enough to tell which are near.
   void distances(const float* vector, float* distances) const;
 
  private:

@@ -1,4 +1,4 @@
-#include "tamber-linalg/nearest.h"
+#include "tamber-linalg/centroids.h"
 
 #include <immintrin.h>
 
@@ -43,28 +43,31 @@ float dot_product(const float* x, const float* y, size_t dimension) {
   return sum(lanes[0] + lanes[1]) + rest;
 }
 
+// The products of `kRows` vectors with the 16 centroids of each of `kPanels` panels, taken from what `sums` holds.
+template <size_t kRows, size_t kPanels>
+void multiply(const float* vectors, size_t stride, size_t dimension, const float* panels,
+              __m256 (&sums)[kRows][2 * kPanels]) {
+  for (size_t i = 0; i < dimension; ++i)
+#pragma GCC unroll 6
+    for (size_t r = 0; r < kRows; ++r) {
+      __m256 item = _mm256_broadcast_ss(vectors + r * stride + i);
+#pragma GCC unroll 8
+      for (size_t p = 0; p < 2 * kPanels; ++p)
+        sums[r][p] =
+            _mm256_fnmadd_ps(item, _mm256_loadu_ps(panels + (p / 2 * dimension + i) * kPanel + p % 2 * 8), sums[r][p]);
+    }
+}
+
 // Half of |c|² − 2xc for `kRows` vectors and the 16 centroids of a panel.
 template <size_t kRows>
 void score(const float* vectors, size_t stride, size_t dimension, const float* panel, const float* norms, float* scores,
            size_t scores_stride) {
   __m256 sums[kRows][2];
-  for (size_t r = 0; r < kRows; ++r) {
-    sums[r][0] = _mm256_loadu_ps(norms);
-    sums[r][1] = _mm256_loadu_ps(norms + 8);
-  }
-  for (size_t i = 0; i < dimension; ++i, panel += kPanel) {
-    __m256 left = _mm256_loadu_ps(panel), right = _mm256_loadu_ps(panel + 8);
-#pragma GCC unroll 6
-    for (size_t r = 0; r < kRows; ++r) {
-      __m256 item = _mm256_broadcast_ss(vectors + r * stride + i);
-      sums[r][0] = _mm256_fnmadd_ps(item, left, sums[r][0]);
-      sums[r][1] = _mm256_fnmadd_ps(item, right, sums[r][1]);
-    }
-  }
-  for (size_t r = 0; r < kRows; ++r) {
-    _mm256_storeu_ps(scores + r * scores_stride, sums[r][0]);
-    _mm256_storeu_ps(scores + r * scores_stride + 8, sums[r][1]);
-  }
+  for (auto& row : sums)
+    for (size_t p = 0; p < 2; ++p) row[p] = _mm256_loadu_ps(norms + p * 8);
+  multiply<kRows, 1>(vectors, stride, dimension, panel, sums);
+  for (size_t r = 0; r < kRows; ++r)
+    for (size_t p = 0; p < 2; ++p) _mm256_storeu_ps(scores + r * scores_stride + p * 8, sums[r][p]);
 }
 
 }  // namespace
@@ -149,10 +152,33 @@ void Centroids::confirm(const float* vector, const float* scores, uint32_t& whic
   if (which != kNone) distance = static_cast<float>(by_dot_ ? 1 + nearest : nearest);
 }
 
+float Centroids::distance(const float* vector, size_t which) const {
+  const float* centroid = (*this)[which];
+  return by_dot_ ? 1 - dot_product(vector, centroid, dimension_) : squared_difference(vector, centroid, dimension_);
+}
+
+void Centroids::products(const float* vector, float* products) const {
+  // Several panels at once, since each sum waits for the one before it.
+  constexpr size_t kPanels = 4;
+  size_t c = 0;
+  auto some = [&]<size_t kCount>(std::integral_constant<size_t, kCount>) {
+    __m256 sums[1][2 * kCount] = {};
+    multiply<1, kCount>(vector, 0, dimension_, &panels_[c * dimension_], sums);
+    float found[kCount * kPanel];
+    for (size_t p = 0; p < 2 * kCount; ++p) _mm256_storeu_ps(found + p * 8, -sums[0][p]);
+    size_t end = std::min(count_, c + kCount * kPanel);
+    std::copy_n(found, end - c, products + c);
+    c = end;
+  };
+  while (c + kPanels * kPanel <= padded_) some(std::integral_constant<size_t, kPanels>());
+  while (c < count_) some(std::integral_constant<size_t, 1>());
+}
+
 void Centroids::distances(const float* vector, float* distances) const {
+  products(vector, distances);
+  float length = by_dot_ ? 1 : dot_product(vector, vector, dimension_);
   for (size_t c = 0; c < count_; ++c)
-    distances[c] =
-        by_dot_ ? 1 - dot_product(vector, (*this)[c], dimension_) : squared_difference(vector, (*this)[c], dimension_);
+    distances[c] = by_dot_ ? length - distances[c] : length + 2 * (norms_[c] - distances[c]);
 }
 
 }  // namespace tamber
