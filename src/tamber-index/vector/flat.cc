@@ -1,27 +1,9 @@
 #include "tamber-index/vector/flat.h"
 
 #include <fmt/format.h>
-#include <immintrin.h>
 
 namespace tamber {
 namespace {
-
-// How many vectors are on their way from memory while one is compared.
-constexpr size_t kAhead = 4;
-
-void fetch(const uint8_t* bytes, size_t size) {
-  for (size_t at = 0; at < size; at += 64) _mm_prefetch(reinterpret_cast<const char*>(bytes + at), _MM_HINT_T0);
-}
-
-void compare(const QueryVector& query, const Codes& codes, std::span<const uint32_t> which, float* distances) {
-  size_t size = query.vector_bytes();
-  auto vector = [&](size_t i) { return codes.bytes.data() + which[i] * size; };
-  for (size_t i = 0; i < std::min(kAhead, which.size()); ++i) fetch(vector(i), size);
-  for (size_t i = 0; i < which.size(); ++i) {
-    if (i + kAhead < which.size()) fetch(vector(i + kAhead), size);
-    query.distances(vector(i), 1, distances + i);
-  }
-}
 
 class FlatScorer final : public Scorer {
  public:
@@ -31,7 +13,8 @@ class FlatScorer final : public Scorer {
     query_.distances(codes.bytes.data() + first * query_.vector_bytes(), count, distances);
   }
   void some(const Codes& codes, std::span<const uint32_t> which, float* distances) const override {
-    compare(query_, codes, which, distances);
+    for_each_code(codes, query_.vector_bytes(), which,
+                  [&](const uint8_t* vector, size_t i) { query_.distances(vector, 1, distances + i); });
   }
 
  private:
@@ -41,7 +24,16 @@ class FlatScorer final : public Scorer {
 class FlatQuantizer final : public Quantizer {
  public:
   FlatQuantizer(DistanceType type, TypePtr item, QueryVector any)
-      : type_(type), item_(std::move(item)), any_(std::move(any)) {}
+      : Quantizer({.name = "FLAT",
+                   .column = field("flat", fixed_size_list(item_field(item), static_cast<int32_t>(any.dimension()))),
+                   .description = fmt::format(R"({{"dim":{}}})", any.dimension())}),
+        type_(type),
+        item_(std::move(item)),
+        any_(std::move(any)) {}
+
+  void encode(const VectorBlock& vectors, uint8_t* codes) const override {
+    std::memcpy(codes, vectors.items.values.data(), vectors.count * any_.vector_bytes());
+  }
 
   Result<ScorerPtr> scorer(const Array& vector) const override {
     if (*vector.type != *item_ || vector.length != any_.dimension())
@@ -51,7 +43,7 @@ class FlatQuantizer final : public Quantizer {
   }
 
   void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const override {
-    compare(any_.of_same_kind(codes.bytes.data() + one * any_.vector_bytes()), codes, others, distances);
+    FlatScorer(any_.of_same_kind(codes.bytes.data() + one * any_.vector_bytes())).some(codes, others, distances);
   }
 
  private:

@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <random>
+
 #include "platform/arrow/text.h"
 #include "tamber-index/vector/flat.h"
+#include "tamber-index/vector/product.h"
+#include "tamber-index/vector/scalar.h"
 
 namespace tamber {
 namespace {
@@ -36,6 +41,158 @@ TEST(FlatQuantizer, ComparesRowsWithQueriesAndEachOther) {
   EXPECT_FALSE(quantizer->scorer(*make_nulls(float32(), 2)));
   EXPECT_FALSE(quantizer->scorer(*make_nulls(float64(), 3)));
   EXPECT_FALSE(flat_quantizer(DistanceType::Hamming, float32(), 3));
+}
+
+std::vector<float> random_values(size_t count, uint32_t seed) {
+  std::mt19937 random(seed);
+  std::normal_distribution<float> normal;
+  std::vector<float> values(count);
+  for (float& value : values) value = 3 + normal(random);
+  return values;
+}
+
+float exact_distance(DistanceType type, std::span<const float> x, std::span<const float> y) {
+  double sum = 0;
+  for (size_t i = 0; i < x.size(); ++i) sum += type == DistanceType::Dot ? -x[i] * y[i] : (x[i] - y[i]) * (x[i] - y[i]);
+  return static_cast<float>(type == DistanceType::Dot ? 1 + sum : type == DistanceType::Cosine ? sum / 2 : sum);
+}
+
+// Encodes vectors, and compares the distances that a scorer gives with those of what `decode` makes of the codes.
+void expect_distances_of_codes(const Quantizer& quantizer, DistanceType type, size_t dimension,
+                               const std::function<std::vector<float>(const uint8_t* code)>& decode) {
+  constexpr uint32_t kCount = 50, kPartition = 1;
+  auto values = random_values((kCount + 1) * dimension, 7);
+  auto items = make_fixed(float32(), values);
+  std::vector<uint32_t> partitions(kCount, kPartition);
+  std::vector<uint8_t> bytes(kCount * quantizer.code_bytes());
+  quantizer.encode({kCount, *items, values.data(), partitions.data()}, bytes.data());
+  Codes codes = quantizer.open(kPartition, kCount, Buffer::adopt(bytes));
+  auto query = items->slice(kCount * dimension, dimension);
+  std::vector<uint32_t> all(kCount);
+  std::iota(all.begin(), all.end(), 0);
+  std::vector<float> range(kCount), some(kCount), between(kCount);
+  auto scorer = quantizer.scorer(*query).value();
+  scorer->range(codes, 0, 11, range.data());
+  scorer->range(codes, 11, kCount - 11, range.data() + 11);
+  scorer->some(codes, all, some.data());
+  quantizer.between(codes, 3, all, between.data());
+  auto third = decode(&bytes[3 * quantizer.code_bytes()]);
+  for (uint32_t i = 0; i < kCount; ++i) {
+    auto decoded = decode(&bytes[i * quantizer.code_bytes()]);
+    float expected = exact_distance(type, query->as<float>(), decoded);
+    EXPECT_NEAR(range[i], expected, 0.001f * (1 + std::abs(expected)));
+    EXPECT_NEAR(some[i], expected, 0.001f * (1 + std::abs(expected)));
+    float pair = exact_distance(type, third, decoded);
+    EXPECT_NEAR(between[i], pair, 0.001f * (1 + std::abs(pair)));
+  }
+}
+
+TEST(ProductQuantizer, ComparesWithTheWordsOfItsCodes) {
+  constexpr size_t kDimension = 24;
+  auto middles = random_values(3 * kDimension, 1);
+  auto partitions = std::make_shared<const Centroids>(middles, kDimension);
+  for (auto type : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot})
+    for (ProductParams params : {ProductParams{8, 8}, {8, 4}, {3, 8}, {24, 8}}) {
+      size_t words = size_t(1) << params.bits, width = kDimension / params.parts;
+      auto codebook = random_values(words * kDimension, 2);
+      auto list =
+          make_fixed_list(fixed_size_list(item_field(float32()), kDimension), words, make_fixed(float32(), codebook));
+      auto quantizer = product_quantizer(type, float32(), kDimension, params, list, partitions).value();
+      EXPECT_EQ(quantizer->code_bytes(), params.parts * params.bits / 8);
+      expect_distances_of_codes(*quantizer, type, kDimension, [&](const uint8_t* code) {
+        std::vector<float> vector(middles.begin() + kDimension, middles.begin() + 2 * kDimension);
+        if (type == DistanceType::Dot) std::ranges::fill(vector, 0);
+        for (size_t i = 0; i < kDimension; ++i) {
+          size_t part = i / width;
+          size_t word = params.bits == 8 ? code[part] : part % 2 ? code[part / 2] >> 4 : code[part / 2] & 15;
+          vector[i] += codebook[(part * words + word) * width + i % width];
+        }
+        return vector;
+      });
+    }
+}
+
+TEST(ProductQuantizer, LearnsWordsThatVectorsAreLike) {
+  constexpr size_t kDimension = 16;
+  auto vectors = random_values(2000 * kDimension, 5);
+  auto words = train_words(vectors, kDimension, {.parts = 8, .bits = 8}).value();
+  ASSERT_EQ(words.size(), 256 * kDimension);
+  Centroids first{std::span<const float>(words).first(512), 2};
+  std::vector<uint32_t> which(2000);
+  std::vector<float> distances(2000);
+  first.nearest(vectors.data(), 2000, kDimension, which.data(), distances.data());
+  EXPECT_LT(std::accumulate(distances.begin(), distances.end(), 0.f), 2000 * 0.05f);
+}
+
+TEST(ProductQuantizer, RefusesParametersThatDoNotFit) {
+  std::vector<float> vectors(300 * 8);
+  auto error = [&](ProductParams params, size_t rows) {
+    return train_words(std::span(vectors).first(rows * 8), 8, params).error().message();
+  };
+  EXPECT_EQ(error({.parts = 3}, 300), "num_sub_vectors must divide vector dimension 8, but got 3");
+  EXPECT_EQ(error({.parts = 0}, 300), "num_sub_vectors must divide vector dimension 8, but got 0");
+  EXPECT_EQ(error({.parts = 4, .bits = 6}, 300), "ProductQuantization: num_bits 6 not supported");
+  EXPECT_EQ(error({.parts = 1, .bits = 4}, 300),
+            "PQ: num_sub_vectors must be divisible by 2 for num_bits=4, but got 1");
+  EXPECT_EQ(error({.parts = 2}, 255), "Not enough rows to train PQ. Requires 256 rows but only 255 available");
+  EXPECT_FALSE(product_quantizer(DistanceType::L2, float32(), 8, {.parts = 2}, nullptr, nullptr));
+}
+
+TEST(ScalarQuantizer, ComparesWithTheStepsOfItsCodes) {
+  constexpr size_t kDimension = 37;
+  for (auto type : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot}) {
+    auto quantizer = scalar_quantizer(type, float32(), kDimension, {-1, 7}).value();
+    auto step = [](float byte) { return -1 + byte * 8 / 255; };
+    // The query takes the same steps as the vectors, so its distance to itself is 0.
+    constexpr uint32_t kCount = 30;
+    auto values = random_values(kCount * kDimension, 7);
+    auto items = make_fixed(float32(), values);
+    std::vector<uint8_t> bytes(kCount * kDimension);
+    quantizer->encode({kCount, *items, values.data(), nullptr}, bytes.data());
+    Codes codes = quantizer->open(0, kCount, Buffer::adopt(bytes));
+    std::vector<uint32_t> all(kCount);
+    std::iota(all.begin(), all.end(), 0);
+    std::vector<float> range(kCount), some(kCount), between(kCount);
+    auto scorer = quantizer->scorer(*items->slice(0, kDimension)).value();
+    scorer->range(codes, 0, kCount, range.data());
+    scorer->some(codes, all, some.data());
+    quantizer->between(codes, 0, all, between.data());
+    EXPECT_EQ(some, range);
+    EXPECT_EQ(between, range);
+    std::vector<float> decoded(bytes.begin(), bytes.end());
+    for (float& value : decoded) value = step(value);
+    for (uint32_t i = 0; i < kCount; ++i) {
+      float expected = exact_distance(type, std::span(decoded).first(kDimension),
+                                      std::span(decoded).subspan(i * kDimension, kDimension));
+      EXPECT_NEAR(range[i], expected, 0.001f * (1 + std::abs(expected)));
+    }
+  }
+}
+
+TEST(ScalarQuantizer, TakesTheNearestOfItsSteps) {
+  auto codes = [](ScalarBounds bounds, std::vector<float> values) {
+    auto quantizer = scalar_quantizer(DistanceType::L2, float32(), values.size(), bounds).value();
+    std::vector<uint8_t> bytes(values.size());
+    quantizer->encode({1, *make_fixed(float32(), values), nullptr, nullptr}, bytes.data());
+    return std::vector<int>(bytes.begin(), bytes.end());
+  };
+  EXPECT_EQ(codes({0, 1}, {0.5f, 1, 2, -3, NAN, INFINITY, -INFINITY, 0}),
+            (std::vector{128, 255, 255, 0, 0, 255, 0, 0}));
+  EXPECT_EQ(codes({2, 2}, {2, 9}), (std::vector{0, 0}));
+  auto bounds = find_bounds(*make_fixed(float32(), std::vector<float>{1, -2, 0.5f})).value();
+  EXPECT_EQ(std::pair(bounds.lower, bounds.upper), std::pair(-2.0, 1.0));
+  EXPECT_EQ(scalar_quantizer(DistanceType::L2, float32(), 128, {-1.5, 2}).value()->stored.description,
+            R"({"dim":128,"num_bits":8,"bounds":{"start":-1.5,"end":2.0}})");
+  EXPECT_FALSE(find_bounds(*make_nulls(int8(), 3)));
+  EXPECT_FALSE(scalar_quantizer(DistanceType::L2, float32(), 8, {0, INFINITY}));
+}
+
+TEST(Quantizers, ClusterBytesByTheirBits) {
+  auto bytes = make_fixed(uint8(), std::vector<uint8_t>{0x81, 0x02});
+  Buffer singles = to_singles(*bytes);
+  EXPECT_EQ(std::vector(singles.as<float>().begin(), singles.as<float>().end()),
+            (std::vector<float>{1, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0}));
+  EXPECT_TRUE(equal(*from_singles(singles.as<float>(), uint8()), *bytes));
 }
 
 }  // namespace

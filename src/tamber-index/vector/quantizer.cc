@@ -1,0 +1,43 @@
+#include "tamber-index/vector/quantizer.h"
+
+#include "platform/arrow/float16.h"
+
+namespace tamber {
+
+Buffer to_singles(const Array& items) {
+  if (items.type->id == TypeId::Float32) return items.values;
+  MutableBuffer singles(items.length * singles_per_item(items.type->id) * sizeof(float));
+  float* to = singles.as<float>();
+  auto widen = [&](auto values) {
+    for (auto value : values) *to++ = static_cast<float>(value);
+  };
+  switch (items.type->id) {
+    case TypeId::Float16: widen(items.as<Float16>()); break;
+    case TypeId::Float64: widen(items.as<double>()); break;
+    case TypeId::Int8: widen(items.as<int8_t>()); break;
+    default:
+      for (uint8_t byte : items.as<uint8_t>())
+        for (int bit = 0; bit < 8; ++bit) *to++ = static_cast<float>(byte >> bit & 1);
+  }
+  return std::move(singles).freeze();
+}
+
+ArrayPtr from_singles(std::span<const float> singles, const TypePtr& item) {
+  auto narrow = [&]<class T>(T) {
+    std::vector<T> values;
+    values.reserve(singles.size());
+    for (float single : singles) values.push_back(static_cast<T>(single));
+    return make_fixed(item, std::move(values));
+  };
+  switch (item->id) {
+    case TypeId::Float16: return narrow(Float16());
+    case TypeId::Float32: return narrow(float());
+    case TypeId::Float64: return narrow(double());
+    default: break;
+  }
+  std::vector<uint8_t> bytes(singles.size() / 8);
+  for (size_t i = 0; i < bytes.size() * 8; ++i) bytes[i / 8] |= static_cast<uint8_t>((singles[i] > 0.5f) << i % 8);
+  return make_fixed(item, std::move(bytes));
+}
+
+}  // namespace tamber
