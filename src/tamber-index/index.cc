@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 
 #include "tamber-index/text/inverted.h"
+#include "tamber-index/vector/ivf.h"
 
 namespace tamber {
 
 std::span<const IndexKind> index_kinds() {
   static constexpr IndexKind kKinds[] = {
       {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
+      {"Vector", 1, nullptr, build_vector_index, open_vector_index, rewrite_vector_index},
   };
   return kKinds;
 }

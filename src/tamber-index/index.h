@@ -7,11 +7,12 @@
 #include "tamber-index/folder.h"
 #include "tamber-index/query.h"
 #include "tamber-index/text/params.h"
+#include "tamber-index/vector/params.h"
 
 namespace tamber {
 
 // How an index is to be built. Each kind that can be told anything has its own struct here.
-using IndexParams = std::variant<std::monostate, TextParams>;
+using IndexParams = std::variant<std::monostate, TextParams, VectorParams>;
 
 // What an open index says of itself.
 struct IndexInfo {

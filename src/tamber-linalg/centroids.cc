@@ -72,19 +72,17 @@ void score(const float* vectors, size_t stride, size_t dimension, const float* p
 
 }  // namespace
 
-Centroids::Centroids(std::span<const float> values, size_t dimension, bool by_dot)
+Centroids::Centroids(std::span<const float> values, size_t dimension)
     : count_(values.size() / dimension),
       dimension_(dimension),
       padded_((count_ + kPanel - 1) / kPanel * kPanel),
-      by_dot_(by_dot),
       values_(values.begin(), values.begin() + count_ * dimension),
       panels_(padded_ * dimension),
       norms_(padded_, std::numeric_limits<float>::infinity()) {
   for (size_t c = 0; c < count_; ++c) {
     const float* centroid = (*this)[c];
-    float norm = dot_product(centroid, centroid, dimension) / 2;
-    norms_[c] = by_dot ? 0 : norm;
-    longest_ = std::max(longest_, norm);
+    norms_[c] = dot_product(centroid, centroid, dimension) / 2;
+    longest_ = std::max(longest_, norms_[c]);
     float* panel = panels_.data() + c / kPanel * kPanel * dimension + c % kPanel;
     for (size_t i = 0; i < dimension; ++i) panel[i * kPanel] = centroid[i];
   }
@@ -125,9 +123,7 @@ void Centroids::confirm(const float* vector, const float* scores, uint32_t& whic
           static_cast<uint32_t>(_mm256_movemask_ps(_mm256_cmp_ps(_mm256_loadu_ps(scores + c), limit, _CMP_LE_OQ)));
       for (; close; close &= close - 1) {
         auto candidate = static_cast<uint32_t>(c) + std::countr_zero(close);
-        const float* centroid = (*this)[candidate];
-        float exact =
-            by_dot_ ? 1 - dot_product(vector, centroid, dimension_) : squared_difference(vector, centroid, dimension_);
+        float exact = squared_difference(vector, (*this)[candidate], dimension_);
         if (which == kNone || exact < distance) {
           which = candidate;
           distance = exact;
@@ -142,19 +138,18 @@ void Centroids::confirm(const float* vector, const float* scores, uint32_t& whic
     double sum = 0;
     for (size_t i = 0; i < dimension_; ++i) {
       double x = vector[i], y = (*this)[c][i];
-      sum += by_dot_ ? -x * y : (x - y) * (x - y);
+      sum += (x - y) * (x - y);
     }
     if (sum < nearest) {
       nearest = sum;
       which = static_cast<uint32_t>(c);
     }
   }
-  if (which != kNone) distance = static_cast<float>(by_dot_ ? 1 + nearest : nearest);
+  if (which != kNone) distance = static_cast<float>(nearest);
 }
 
 float Centroids::distance(const float* vector, size_t which) const {
-  const float* centroid = (*this)[which];
-  return by_dot_ ? 1 - dot_product(vector, centroid, dimension_) : squared_difference(vector, centroid, dimension_);
+  return squared_difference(vector, (*this)[which], dimension_);
 }
 
 void Centroids::products(const float* vector, float* products) const {
@@ -176,9 +171,8 @@ void Centroids::products(const float* vector, float* products) const {
 
 void Centroids::distances(const float* vector, float* distances) const {
   products(vector, distances);
-  float length = by_dot_ ? 1 : dot_product(vector, vector, dimension_);
-  for (size_t c = 0; c < count_; ++c)
-    distances[c] = by_dot_ ? length - distances[c] : length + 2 * (norms_[c] - distances[c]);
+  float length = dot_product(vector, vector, dimension_);
+  for (size_t c = 0; c < count_; ++c) distances[c] = length + 2 * (norms_[c] - distances[c]);
 }
 
 }  // namespace tamber

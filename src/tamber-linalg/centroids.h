@@ -8,22 +8,21 @@
 
 namespace tamber {
 
-// Some vectors, "centroids", laid out to be compared with many others. Immutable; any thread may use it.
+// Some vectors, "centroids", laid out to be compared with many others. Distances are squared differences. Immutable;
+// any thread may use it.
 class Centroids {
  public:
   static constexpr uint32_t kNone = UINT32_MAX;
 
-  // `values` holds whole vectors, one after the other. Near is what has the smallest squared difference, or `by_dot`
-  // the largest dot product.
-  Centroids(std::span<const float> values, size_t dimension, bool by_dot = false);
+  // `values` holds whole vectors, one after the other.
+  Centroids(std::span<const float> values, size_t dimension);
 
   size_t count() const { return count_; }
   size_t dimension() const { return dimension_; }
   const float* operator[](size_t i) const { return values_.data() + i * dimension_; }
 
-  // For each of `count` vectors, which begin `stride` floats apart: its nearest centroid, the first of several, and how
-  // far that is (squared, or 1 minus the dot product). kNone and 0 for a vector with an item that is no number. Works
-  // on the calling thread.
+  // For each of `count` vectors, which begin `stride` floats apart: its nearest centroid, the first of several, and the
+  // distance. kNone and 0 for a vector with an item that is no number. Works on the calling thread.
   void nearest(const float* vectors, size_t count, size_t stride, uint32_t* which, float* distances) const;
 
   // One vector's distance to one of them.
@@ -37,7 +36,6 @@ class Centroids {
   void confirm(const float* vector, const float* scores, uint32_t& which, float& distance) const;
 
   size_t count_, dimension_, padded_;
-  bool by_dot_;
   std::vector<float> values_;
   std::vector<float> panels_;  // 16 centroids side by side, item by item
   std::vector<float> norms_;   // half of each squared length; what fills the last panel is infinitely far

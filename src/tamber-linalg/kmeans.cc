@@ -87,7 +87,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
   std::vector<uint32_t> nearest(count);
   std::vector<float> distances(count);
   for (size_t round = 1; round <= options.max_iterations; ++round) {
-    Centroids centroids(model.centroids, dimension, options.by_dot);
+    Centroids centroids(model.centroids, dimension);
     TRY(parallel_for(count, kGrain, [&](size_t begin, size_t end) -> Result<> {
       centroids.nearest(&vectors[begin * dimension], end - begin, dimension, &nearest[begin], &distances[begin]);
       return {};

@@ -8,7 +8,6 @@ namespace tamber {
 
 struct KMeansOptions {
   size_t clusters;
-  bool by_dot = false;  // compare by dot product, not by squared difference
   size_t max_iterations = 50;
 };
 

@@ -19,33 +19,36 @@ std::vector<float> random_values(size_t count, uint32_t seed, float offset = 0) 
 TEST(Centroids, FindTheNearestOfAll) {
   // Sizes that fill no panel and no block, and vectors far from zero, where products alone would rank badly.
   for (auto [centroids, dimension, offset] :
-       {std::tuple(1, 3, 0.f), {17, 16, 0.f}, {100, 5, 0.f}, {40, 33, 5000.f}, {256, 8, 0.f}})
-    for (bool by_dot : {false, true}) {
-      constexpr size_t kVectors = 61;
-      size_t stride = dimension + 2;
-      auto places = random_values(centroids * dimension, 1, offset);
-      auto vectors = random_values(kVectors * stride, 2, offset);
-      Centroids all(places, dimension, by_dot);
-      std::vector<uint32_t> which(kVectors);
-      std::vector<float> distances(kVectors), each(centroids);
-      all.nearest(vectors.data(), kVectors, stride, which.data(), distances.data());
-      for (size_t v = 0; v < kVectors; ++v) {
-        double best = INFINITY;
-        for (int c = 0; c < centroids; ++c) {
-          double sum = by_dot;
-          for (int i = 0; i < dimension; ++i) {
-            double x = vectors[v * stride + i], y = places[c * dimension + i];
-            sum += by_dot ? -x * y : (x - y) * (x - y);
-          }
-          best = std::min(best, sum);
+       {std::tuple(1, 3, 0.f), {17, 16, 0.f}, {100, 5, 0.f}, {40, 33, 5000.f}, {256, 8, 0.f}}) {
+    constexpr size_t kVectors = 61;
+    size_t stride = dimension + 2;
+    auto places = random_values(centroids * dimension, 1, offset);
+    auto vectors = random_values(kVectors * stride, 2, offset);
+    Centroids all(places, dimension);
+    std::vector<uint32_t> which(kVectors);
+    std::vector<float> distances(kVectors), each(centroids), products(centroids);
+    all.nearest(vectors.data(), kVectors, stride, which.data(), distances.data());
+    for (size_t v = 0; v < kVectors; ++v) {
+      double best = INFINITY, product = 0;
+      for (int c = 0; c < centroids; ++c) {
+        double sum = 0;
+        product = 0;
+        for (int i = 0; i < dimension; ++i) {
+          double x = vectors[v * stride + i], y = places[c * dimension + i];
+          sum += (x - y) * (x - y);
+          product += x * y;
         }
-        double rounding = by_dot ? 1e-5 * (1 + offset * offset * dimension) : 1e-4 * (1 + best);
-        EXPECT_NEAR(distances[v], best, rounding) << centroids << " " << dimension << " " << by_dot;
-        EXPECT_EQ(all.distance(&vectors[v * stride], which[v]), distances[v]);
-        all.distances(&vectors[v * stride], each.data());
-        EXPECT_NEAR(each[which[v]], distances[v], 1e-5 * (1 + offset * offset * dimension));
+        best = std::min(best, sum);
       }
+      EXPECT_NEAR(distances[v], best, 1e-4 * (1 + best)) << centroids << " " << dimension;
+      EXPECT_EQ(all.distance(&vectors[v * stride], which[v]), distances[v]);
+      double rounding = 1e-5 * (1 + offset * offset * dimension);
+      all.distances(&vectors[v * stride], each.data());
+      EXPECT_NEAR(each[which[v]], distances[v], rounding);
+      all.products(&vectors[v * stride], products.data());
+      EXPECT_NEAR(products.back(), product, rounding);
     }
+  }
 }
 
 TEST(Centroids, TakeTheFirstOfEqualsAndNoneForWhatIsNoNumber) {

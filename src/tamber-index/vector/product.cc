@@ -231,8 +231,8 @@ void subtract_middles(const float* vectors, size_t count, const uint32_t* partit
 }
 
 Result<std::vector<float>> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params) {
-  size_t words = size_t(1) << params.bits, count = vectors.size() / dimension, width = dimension / params.parts;
   TRY(check_params(dimension, params));
+  size_t words = size_t(1) << params.bits, count = vectors.size() / dimension, width = dimension / params.parts;
   if (count < words)
     return fail(kIndexError,
                 fmt::format("Not enough rows to train PQ. Requires {} rows but only {} available", words, count));

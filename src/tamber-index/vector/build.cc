@@ -1,0 +1,264 @@
+#include "tamber-index/vector/build.h"
+
+#include <fmt/format.h>
+
+#include "platform/engine/sort.h"
+#include "tamber-arrow/list.h"
+#include "tamber-core/projection.h"
+#include "tamber-index/vector/flat.h"
+#include "tamber-index/vector/product.h"
+#include "tamber-index/vector/scalar.h"
+#include "tamber-linalg/kmeans.h"
+#include "tamber-linalg/normalize.h"
+#include "tamber-linalg/vector_column.h"
+
+namespace tamber {
+namespace {
+
+using CodeKind = VectorParams::Codes;
+
+constexpr size_t kSortMemory = size_t(1) << 30;
+constexpr size_t kQuantizerSample = 65536;
+
+// -- Vectors that can be indexed --------------------------------------------------------------------------------------
+
+struct CleanVectors {
+  ArrayPtr vectors;            // fixed-size lists without nulls, of the index's item type
+  std::vector<uint32_t> rows;  // of the column, that each is from
+};
+
+// Numbers that are not finite have all bits of their exponent set.
+template <class Bits>
+bool is_finite(const uint8_t* items, size_t count, Bits exponent) {
+  bool finite = true;
+  for (size_t i = 0; i < count; ++i) {
+    Bits item;
+    std::memcpy(&item, items + i * sizeof item, sizeof item);
+    finite &= (item & exponent) != exponent;
+  }
+  return finite;
+}
+
+// The vectors of a column of vectors or lists of them, scaled to length 1 for the cosine. Nulls and vectors with an
+// item that is not finite are left out, so a vector of zeros has no place in an index by cosine.
+Result<CleanVectors> clean(const ArrayPtr& column, DistanceType distance) {
+  CleanVectors clean{column};
+  std::vector<uint32_t> rows;
+  if (column->type->id == TypeId::List) {
+    auto offsets = column->offsets<int32_t>();
+    for (uint32_t row = 0; row < column->length; ++row)
+      for (int32_t i = offsets[row]; column->is_valid(row) && i < offsets[row + 1]; ++i) rows.push_back(row);
+    clean.vectors = trimmed(*TRY(without_hidden_items(*column)))->children[0];
+  }
+  if (clean.vectors->type->item()->type->id == TypeId::Int8) clean.vectors = TRY(vectors_to_float(clean.vectors));
+  if (distance == DistanceType::Cosine)
+    clean.vectors = with_validity(*TRY(normalize_vectors(*clean.vectors)), clean.vectors->validity);
+
+  const Array& items = *clean.vectors->children[0];
+  size_t dimension = clean.vectors->type->size;
+  auto usable = [&](size_t i) {
+    if (clean.vectors->is_null(i)) return false;
+    if (items.validity.present())
+      for (size_t j = 0; j < dimension; ++j)
+        if (items.is_null(i * dimension + j)) return false;
+    const uint8_t* vector = items.values.data() + i * dimension * *byte_width(*items.type);
+    switch (items.type->id) {
+      case TypeId::Float16: return is_finite<uint16_t>(vector, dimension, 0x7c00);
+      case TypeId::Float32: return is_finite<uint32_t>(vector, dimension, 0x7f800000);
+      case TypeId::Float64: return is_finite<uint64_t>(vector, dimension, 0x7ff0000000000000);
+      default: return true;
+    }
+  };
+  std::vector<uint32_t> kept;
+  for (uint32_t i = 0; i < clean.vectors->length; ++i)
+    if (usable(i)) kept.push_back(i);
+  if (kept.size() < clean.vectors->length) clean.vectors = TRY(take(*clean.vectors, kept));
+  clean.vectors = TRY(make_vectors(
+      make_fixed(clean.vectors->children[0]->type, kept.size() * dimension, clean.vectors->children[0]->values),
+      static_cast<int32_t>(dimension)));
+  clean.rows = std::move(kept);
+  if (column->type->id == TypeId::List)
+    for (uint32_t& row : clean.rows) row = rows[row];
+  return clean;
+}
+
+// -- Encoding ---------------------------------------------------------------------------------------------------------
+
+constexpr std::string_view kPartition = "__ivf_part_id", kLoss = "__loss";
+
+// Turns vectors and row ids into partitions, row ids and codes.
+class EncodeNode final : public MapNode {
+ public:
+  EncodeNode(PlanNodePtr rows, VectorModel model)
+      : MapNode(std::move(rows)),
+        model_(std::move(model)),
+        schema_(platform::schema(
+            {field(std::string(kPartition), uint32(), false), row_id_field(),
+             field(std::string(kLoss), float32(), false),
+             field("code", fixed_size_binary(static_cast<int32_t>(model_.quantizer->code_bytes())), false)})) {}
+  std::string describe() const override { return "VectorCodes"; }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [model = model_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
+      auto [vectors, rows] = TRY(clean(batch.columns[0], model.params.distance));
+      const Array& items = *vectors->children[0];
+      Buffer singles = to_singles(items);
+      size_t count = rows.size();
+      std::vector<uint32_t> partitions(count);
+      std::vector<float> distances(count);
+      model.partitions->nearest(singles.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
+                                distances.data());
+      for (uint32_t& partition : partitions)
+        if (partition == Centroids::kNone) partition = 0;
+      MutableBuffer codes(count * model.quantizer->code_bytes());
+      model.quantizer->encode({count, items, singles.as<float>().data(), partitions.data()}, codes.data());
+      return RecordBatch{schema,
+                         count,
+                         {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], rows)),
+                          make_fixed(float32(), std::move(distances)),
+                          make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
+    };
+  }
+
+ private:
+  VectorModel model_;
+  ArrowSchemaPtr schema_;
+};
+
+// -- Learning ---------------------------------------------------------------------------------------------------------
+
+// So many of some vectors, from all over them.
+Buffer spread(const Buffer& vectors, size_t dimension, size_t count) {
+  size_t bytes = dimension * sizeof(float), all = vectors.size() / bytes;
+  if (count >= all) return vectors;
+  MutableBuffer chosen(count * bytes);
+  for (size_t i = 0; i < count; ++i)
+    std::memcpy(chosen.data() + i * bytes, vectors.data() + i * all / count * bytes, bytes);
+  return std::move(chosen).freeze();
+}
+
+Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
+  const TypePtr& column = rows.rows->schema()->fields[0]->type;
+  auto vectors = TRY(vector_type(column));
+  if (params.partitions == 0) return fail(kInvalidInput, "num_partitions must be greater than 0");
+  if (params.sample_rate == 0 || params.iterations == 0)
+    return fail(kInvalidInput, "an index cannot be trained without vectors or iterations");
+  if (!vectors.in_lists && params.partitions > rows.num_rows)
+    return fail(kIndexError,
+                fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
+                            params.partitions, rows.num_rows, rows.num_rows));
+  if (vectors.in_lists && params.distance != DistanceType::Cosine)
+    return fail(kIndexError, "Build Vector Index: multivector type supports only cosine distance");
+  bool bytes = vectors.item->id == TypeId::UInt8;
+  if (bytes != (params.distance == DistanceType::Hamming) || (bytes && params.codes != CodeKind::Flat))
+    return fail(kIndexError, fmt::format("Unsupported data type {} with distance type {}", vectors.item->display(),
+                                         to_text(params.distance)));
+  if (params.codes == CodeKind::Flat && vectors.item->id == TypeId::Int8)
+    return fail(kIndexError, "Build Vector Index: invalid data type: Int8");
+  if (params.codes == CodeKind::Product) {
+    if (params.sub_vectors == 0 || vectors.dimension % params.sub_vectors != 0)
+      return fail(kInvalidInput, fmt::format("num_sub_vectors must divide vector dimension {}, but got {}",
+                                             vectors.dimension, params.sub_vectors));
+    if (params.bits != 4 && params.bits != 8)
+      return fail(kIndexError, fmt::format("ProductQuantization: num_bits {} not supported", params.bits));
+  }
+  return {};
+}
+
+Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
+  size_t for_centroids = size_t(params.partitions) * params.sample_rate;
+  bool quantized = params.codes != CodeKind::Flat;
+  auto sample =
+      TRY(rows.sample(std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0))));
+  ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;
+  sample = nullptr;
+  const Array& items = *vectors->children[0];
+  size_t dimension = vectors->type->size, width = dimension * singles_per_item(items.type->id);
+  if (vectors->length < params.partitions)
+    return fail(kIndexError,
+                fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
+                            params.partitions, vectors->length, vectors->length));
+  Buffer singles = to_singles(items);
+  auto clusters = TRY(train_kmeans(spread(singles, width, for_centroids).as<float>(), width,
+                                   {.clusters = params.partitions, .max_iterations = params.iterations}));
+  auto centroids = TRY(make_vectors(from_singles(clusters.centroids, items.type), static_cast<int32_t>(dimension)));
+  auto model = TRY(VectorModel::make(params, std::move(centroids)));
+  if (params.codes == CodeKind::Flat) {
+    model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
+  } else if (params.codes == CodeKind::Scalar) {
+    model.quantizer = TRY(scalar_quantizer(params.distance, items.type, dimension, TRY(find_bounds(items))));
+  } else {
+    Buffer some = spread(singles, dimension, (size_t(1) << params.bits) * 256);
+    if (params.distance != DistanceType::Dot) {
+      size_t count = some.size() / sizeof(float) / dimension;
+      std::vector<uint32_t> partitions(count);
+      std::vector<float> distances(count);
+      model.partitions->nearest(some.as<float>().data(), count, dimension, partitions.data(), distances.data());
+      MutableBuffer rest(some.size());
+      subtract_middles(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
+      some = std::move(rest).freeze();
+    }
+    ProductParams product{params.sub_vectors, params.bits};
+    auto words = TRY(train_words(some.as<float>(), dimension, product));
+    auto codebook = TRY(make_vectors(from_singles(words, items.type), static_cast<int32_t>(dimension)));
+    model.quantizer =
+        TRY(product_quantizer(params.distance, items.type, dimension, product, std::move(codebook), model.partitions));
+  }
+  return model;
+}
+
+}  // namespace
+
+Result<EncodedRows> EncodedRows::begin(const VectorModel& model, const PlanNodePtr& rows, const TaskContext& context) {
+  TaskContext own = context;
+  if (!own.memory) own.memory = std::make_shared<MemoryPool>(kSortMemory);
+  EncodedRows encoded;
+  auto codes = std::make_shared<const EncodeNode>(rows, model);
+  encoded.stream_ = TRY(sort_plan(std::move(codes), {{.column = 0}})->execute(own));
+  return encoded;
+}
+
+Result<> EncodedRows::next(std::vector<uint64_t>& row_ids, std::vector<uint8_t>& codes) {
+  while (stream_) {
+    if (at_ == batch_.num_rows) {
+      auto batch = TRY(stream_->next());
+      at_ = 0;
+      batch_ = batch ? *std::move(batch) : RecordBatch{};
+      if (!batch) stream_ = nullptr;
+      continue;
+    }
+    auto partitions = batch_.column<uint32_t>(0);
+    size_t end = std::upper_bound(partitions.begin() + at_, partitions.end(), partition_) - partitions.begin();
+    auto ids = batch_.column<uint64_t>(1);
+    row_ids.insert(row_ids.end(), ids.begin() + at_, ids.begin() + end);
+    for (float distance : batch_.column<float>(2).subspan(at_, end - at_)) loss_ += distance;
+    size_t width = batch_.columns[3]->type->size;
+    const uint8_t* bytes = batch_.columns[3]->values.data();
+    codes.insert(codes.end(), bytes + at_ * width, bytes + end * width);
+    at_ = end;
+    if (end < partitions.size()) break;
+  }
+  ++partition_;
+  return {};
+}
+
+Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
+                            const TaskContext& context) {
+  const auto* wanted = std::get_if<VectorParams>(&params);
+  if (!wanted) return fail(kInvalidInput, "a vector index needs parameters");
+  TRY(check_params(rows, *wanted));
+  auto model = TRY(learn(rows, *wanted));
+  auto encoded = TRY(EncodedRows::begin(model, rows.rows, context));
+  auto writer = TRY(VectorWriter::create(into, model));
+  for (size_t partition = 0; partition < model.centroids->length; ++partition) {
+    std::vector<uint64_t> row_ids;
+    std::vector<uint8_t> codes;
+    TRY(encoded.next(row_ids, codes));
+    TRY(writer.add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
+  }
+  return writer.finish(encoded.loss());
+}
+
+}  // namespace tamber

@@ -1,0 +1,275 @@
+#include "tamber-index/vector/files.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "tamber-arrow/list.h"
+#include "tamber-core/projection.h"
+#include "tamber-core/protobuf.h"
+#include "tamber-index/vector/flat.h"
+#include "tamber-index/vector/ivf.pb.h"
+#include "tamber-index/vector/product.h"
+#include "tamber-index/vector/scalar.h"
+
+namespace tamber {
+namespace {
+
+using Json = nlohmann::ordered_json;
+using CodeKind = VectorParams::Codes;
+
+constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
+constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat";
+constexpr auto kStorageKey = "storage_metadata", kDistanceKey = "distance_type";
+
+// -- Matrices ---------------------------------------------------------------------------------------------------------
+
+constexpr std::pair<TypeId, index::Tensor::DataType> kTensorTypes[] = {{TypeId::Float16, index::Tensor::FLOAT16},
+                                                                       {TypeId::Float32, index::Tensor::FLOAT32},
+                                                                       {TypeId::Float64, index::Tensor::FLOAT64},
+                                                                       {TypeId::UInt8, index::Tensor::UINT8}};
+
+void to_tensor(const Array& vectors, index::Tensor& tensor) {
+  const Array& items = *vectors.children[0];
+  for (auto [item, type] : kTensorTypes)
+    if (item == items.type->id) tensor.set_data_type(type);
+  tensor.add_shape(static_cast<uint32_t>(vectors.length));
+  tensor.add_shape(vectors.type->size);
+  tensor.set_data(items.values.data(), items.length * *byte_width(*items.type));
+}
+
+Result<ArrayPtr> from_tensor(const index::Tensor& tensor) {
+  TypePtr item;
+  for (auto [id, type] : kTensorTypes)
+    if (type == tensor.data_type()) item = simple_type(id);
+  if (!item) return fail(kIndexError, fmt::format("tensor type {} is not supported", int(tensor.data_type())));
+  auto shape = [&] { return fmt::format("[{}]", fmt::join(tensor.shape(), ", ")); };
+  if (tensor.shape_size() != 2) return fail(kIndexError, "only accept 2-D tensor shape, got: " + shape());
+  uint64_t rows = tensor.shape(0), size = tensor.shape(1), width = *byte_width(*item);
+  if (size == 0 || size > INT32_MAX || rows * size * width != tensor.data().size())
+    return fail(kIndexError,
+                fmt::format("Tensor shape {} does not match to data len: {}", shape(), tensor.data().size() / width));
+  return make_vectors(make_fixed(item, rows * size, Buffer::copy_of(tensor.data())), static_cast<int32_t>(size));
+}
+
+// -- Codes byte by byte -----------------------------------------------------------------------------------------------
+
+// A matrix with rows and columns exchanged, in blocks that stay in the cache.
+Buffer transpose(const Buffer& matrix, size_t rows, size_t columns) {
+  constexpr size_t kBlock = 64;
+  MutableBuffer turned(matrix.size());
+  const uint8_t* from = matrix.data();
+  uint8_t* to = turned.data();
+  for (size_t row = 0; row < rows; row += kBlock)
+    for (size_t column = 0; column < columns; ++column)
+      for (size_t i = row; i < std::min(rows, row + kBlock); ++i) to[column * rows + i] = from[i * columns + column];
+  return std::move(turned).freeze();
+}
+
+// -- Descriptions -----------------------------------------------------------------------------------------------------
+
+Result<Json> parse(std::string_view text) {
+  Json json = Json::parse(text, nullptr, false);
+  if (json.is_discarded()) return fail(kIndexError, fmt::format("Failed to parse index metadata: {}", text));
+  return json;
+}
+
+Result<std::string> find_text(const Metadata& metadata, const char* key) {
+  auto found = metadata.find(key);
+  if (found == metadata.end()) return fail(kIndexError, fmt::format("Index Metadata not found: {}", key));
+  return found->second;
+}
+
+template <class T>
+Result<T> get(const Json& json, const char* key) {
+  auto found = json.find(key);
+  if (found == json.end() || !(std::is_floating_point_v<T> ? found->is_number() : found->is_number_unsigned()))
+    return fail(kIndexError, fmt::format("Failed to parse index metadata: no number \"{}\"", key));
+  return found->get<T>();
+}
+
+Result<index::Ivf> read_ivf(const FileReader& file) {
+  std::string text = TRY(find_text(file.metadata()->schema.metadata, kIvfKey));
+  uint32_t at = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), at).ec != std::errc())
+    return fail(kIndexError, "Failed to parse index metadata: " + text);
+  return decode<index::Ivf>(TRY(file.global_buffer(at)).bytes());
+}
+
+Result<> add_ivf(FileWriter& file, const index::Ivf& ivf) {
+  MutableBuffer bytes;
+  TRY(encode(ivf, bytes));
+  file.add_schema_metadata(kIvfKey, std::to_string(TRY(file.add_global_buffer(std::move(bytes).freeze()))));
+  return {};
+}
+
+// The quantizer that the description in a file of codes tells of.
+Result<QuantizerPtr> read_quantizer(const FileReader& file, VectorModel& model) {
+  auto list = TRY(parse(TRY(find_text(file.metadata()->schema.metadata, kStorageKey))));
+  if (!list.is_array() || list.empty() || !list.back().is_string()) return fail(kIndexError, "metadata is empty");
+  auto json = TRY(parse(list.back().get<std::string>()));
+  VectorParams& params = model.params;
+  size_t dimension = model.dimension();
+  if (params.codes == CodeKind::Flat) return flat_quantizer(params.distance, model.item(), dimension);
+  if (params.codes == CodeKind::Scalar) {
+    auto bounds = json.find("bounds");
+    if (bounds == json.end()) return fail(kIndexError, "Failed to parse index metadata: no bounds");
+    ScalarBounds steps{TRY(get<double>(*bounds, "start")), TRY(get<double>(*bounds, "end"))};
+    return scalar_quantizer(params.distance, model.item(), dimension, steps);
+  }
+  params.sub_vectors = TRY(get<uint32_t>(json, "num_sub_vectors"));
+  params.bits = TRY(get<uint32_t>(json, "nbits"));
+  if (TRY(get<uint64_t>(json, "dimension")) != dimension) return fail(kIndexError, "codes of another dimension");
+  auto position = TRY(get<uint32_t>(json, "codebook_position"));
+  auto words = TRY(from_tensor(TRY(decode<index::Tensor>(TRY(file.global_buffer(position)).bytes()))));
+  return product_quantizer(params.distance, model.item(), dimension, {params.sub_vectors, params.bits},
+                           std::move(words), model.partitions);
+}
+
+}  // namespace
+
+std::string_view type_name(CodeKind codes) {
+  return codes == CodeKind::Flat ? "IVF_FLAT" : codes == CodeKind::Product ? "IVF_PQ" : "IVF_SQ";
+}
+
+Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centroids) {
+  VectorModel model{params, std::move(centroids)};
+  const Array& items = *model.centroids->children[0];
+  Buffer singles = to_singles(items);
+  if (model.centroids->length == 0 || model.centroids->length > INT32_MAX)
+    return fail(kIndexError, "an index needs partitions");
+  if ((items.type->id == TypeId::UInt8) != (params.distance == DistanceType::Hamming))
+    return fail(kIndexError, fmt::format("Unsupported data type {} with distance type {}", items.type->display(),
+                                         to_text(params.distance)));
+  for (float single : singles.as<float>())
+    if (!std::isfinite(single)) return fail(kIndexError, "a centroid is not finite");
+  model.partitions =
+      std::make_shared<const Centroids>(singles.as<float>(), singles.size() / sizeof(float) / model.centroids->length);
+  model.params.partitions = static_cast<uint32_t>(model.centroids->length);
+  return model;
+}
+
+// -- Writing ----------------------------------------------------------------------------------------------------------
+
+Result<VectorWriter> VectorWriter::create(const IndexFolder& folder, const VectorModel& model) {
+  ArrowSchema codes{{row_id_field(), model.quantizer->stored.column->with_nullable(false)}};
+  ArrowSchema marker{{field("__flat_marker", uint64(), false)}};
+  auto codes_file = TRY(folder.create(kCodesFile, codes));
+  return VectorWriter(model, std::move(codes_file), TRY(folder.create(kIndexFile, marker)));
+}
+
+Result<> VectorWriter::add(const StoredPartition& partition) {
+  const StoredQuantizer& stored = model_.quantizer->stored;
+  size_t count = partition.size(), width = model_.quantizer->code_bytes();
+  if (count > UINT32_MAX) return fail(kIndexError, "a partition has more than 2^32 vectors");
+  lengths_.push_back(static_cast<uint32_t>(count));
+  if (count == 0) return {};
+  const TypePtr& type = stored.column->type;
+  Buffer codes = stored.by_byte ? transpose(partition.codes, count, width) : partition.codes;
+  auto items = make_fixed(type->item()->type, count * type->size, std::move(codes));
+  auto columns = schema({row_id_field(), stored.column->with_nullable(false)});
+  return codes_.write(
+      {columns,
+       count,
+       {make_fixed(uint64(), count, partition.row_ids), make_fixed_list(type, count, std::move(items))}});
+}
+
+Result<> VectorWriter::finish(std::optional<double> loss) {
+  const StoredQuantizer& stored = model_.quantizer->stored;
+  std::string distance(to_text(model_.params.distance));
+  index::Ivf codes, index;
+  uint64_t offset = 0;
+  for (uint32_t length : lengths_) {
+    codes.add_offsets(offset);
+    codes.add_lengths(length);
+    index.add_offsets(0);
+    index.add_lengths(0);
+    offset += length;
+  }
+  codes_.add_schema_metadata(kDistanceKey, distance);
+  TRY(add_ivf(codes_, codes));
+  if (stored.codebook) {
+    index::Tensor words;
+    to_tensor(*stored.codebook, words);
+    MutableBuffer bytes;
+    TRY(encode(words, bytes));
+    TRY(codes_.add_global_buffer(std::move(bytes).freeze()));
+  }
+  codes_.add_schema_metadata(kStorageKey, Json{stored.description}.dump());
+
+  to_tensor(*model_.centroids, *index.mutable_centroids_tensor());
+  if (loss) index.set_loss(*loss);
+  index_.add_schema_metadata(kIndexKey,
+                             Json{{"type", type_name(model_.params.codes)}, {"distance_type", distance}}.dump());
+  TRY(add_ivf(index_, index));
+  index_.add_schema_metadata(kFlatKey, Json(std::vector<std::string>(lengths_.size())).dump());
+  TRY(codes_.finish());
+  TRY(index_.finish());
+  return {};
+}
+
+// -- Reading ----------------------------------------------------------------------------------------------------------
+
+Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
+  auto index_file = TRY(folder.open(kIndexFile));
+  auto json = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kIndexKey))));
+  if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
+    return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
+  VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>()))};
+  auto name = json["type"].get<std::string>();
+  constexpr CodeKind kCodes[] = {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar};
+  auto codes = std::ranges::find(kCodes, name, type_name);
+  if (codes == std::end(kCodes)) return fail(kIndexError, "Unsupported index type: " + name);
+  params.codes = *codes;
+
+  auto index = TRY(read_ivf(index_file));
+  if (!index.has_centroids_tensor()) return fail(kIndexError, "an index without centroids");
+  auto model = TRY(VectorModel::make(params, TRY(from_tensor(index.centroids_tensor()))));
+
+  auto file = TRY(folder.open(kCodesFile));
+  model.quantizer = TRY(read_quantizer(file, model));
+  const StoredQuantizer& stored = model.quantizer->stored;
+  auto schema = file.metadata()->schema;
+  auto ids = schema.field(kRowId), column = schema.field(stored.column->name);
+  if (!ids || ids->type_id() != TypeId::UInt64) return fail(kIndexError, "column _rowid not found");
+  if (!column || column->type_id() != TypeId::FixedSizeList || column->type()->size != stored.column->type->size ||
+      column->type()->item()->type->id != stored.column->type->item()->type->id)
+    return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
+
+  auto ivf = TRY(read_ivf(file));
+  std::vector<uint32_t> lengths(ivf.lengths().begin(), ivf.lengths().end());
+  std::vector<uint64_t> offsets(ivf.offsets().begin(), ivf.offsets().end());
+  if (offsets.empty()) {
+    uint64_t end = 0;
+    for (uint32_t length : lengths) {
+      offsets.push_back(end);
+      end += length;
+    }
+  }
+  if (lengths.size() != model.centroids->length || offsets.size() != lengths.size())
+    return fail(kIndexError, fmt::format("{} partitions in a file of {}", lengths.size(), model.centroids->length));
+  for (size_t i = 0; i < lengths.size(); ++i)
+    if (offsets[i] > file.num_rows() || lengths[i] > file.num_rows() - offsets[i])
+      return fail(kIndexError, fmt::format("partition {} lies outside of its file", i));
+
+  VectorReader reader(std::move(model), std::move(file), FileProjection::whole(std::move(schema)));
+  reader.offsets_ = std::move(offsets);
+  reader.lengths_ = std::move(lengths);
+  if (index.has_loss()) reader.loss_ = index.loss();
+  return reader;
+}
+
+Result<StoredPartition> VectorReader::read(size_t partition) const {
+  const StoredQuantizer& stored = model_.quantizer->stored;
+  uint64_t begin = offsets_[partition], count = lengths_[partition];
+  if (count == 0) return StoredPartition{};
+  auto batch = TRY(file_.read_all(RowSelection::range(begin, begin + count), columns_));
+  const Array& codes = *batch.find(stored.column->name)->children[0];
+  StoredPartition read{batch.find(kRowId)->values, codes.values};
+  if (stored.by_byte) read.codes = transpose(read.codes, model_.quantizer->code_bytes(), count);
+  return read;
+}
+
+}  // namespace tamber

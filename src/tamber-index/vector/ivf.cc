@@ -1,0 +1,270 @@
+#include "tamber-index/vector/ivf.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "tamber-core/projection.h"
+#include "tamber-index/vector/build.h"
+#include "tamber-linalg/normalize.h"
+
+namespace tamber {
+namespace {
+
+// A partition in memory.
+struct Partition {
+  Buffer row_ids;
+  Codes codes;
+};
+size_t memory_size(const Partition& partition) {
+  return sizeof partition + partition.row_ids.size() + partition.codes.bytes.size() + partition.codes.terms.size();
+}
+
+// Tells quickly whether rows are in a set: those of one partition are mostly in the fragment of the one before.
+class RowTest {
+ public:
+  explicit RowTest(const RowIdTreeMap* rows) : rows_(rows) {}
+  bool operator()(uint64_t row) {
+    if (!rows_) return true;
+    if (uint32_t fragment = fragment_of(row); !known_ || fragment != fragment_) {
+      fragment_ = fragment;
+      found_ = rows_->find(fragment);
+      known_ = true;
+    }
+    return found_ && found_->contains(offset_of(row));
+  }
+
+ private:
+  const RowIdTreeMap* rows_;
+  const FragmentRows* found_ = nullptr;
+  uint32_t fragment_ = 0;
+  bool known_ = false;
+};
+
+// The nearest rows of those that were offered.
+class NearestRows {
+ public:
+  NearestRows(uint64_t count, DistanceRange range, const RowIdTreeMap* allowed)
+      : count_(count), range_(range), allowed_(allowed) {}
+
+  // The row is looked at only when its distance would put it among the nearest, which few do.
+  void offer(std::span<const float> distances, const uint64_t* row_ids) {
+    for (size_t i = 0; i < distances.size(); ++i) {
+      float distance = distances[i];
+      if (distance >= limit_ || !in_range(distance) || !allowed_(row_ids[i])) continue;
+      if (rows_.size() == count_) {
+        if (!nearer({distance, 0}, rows_.front())) continue;
+        std::ranges::pop_heap(rows_, nearer);
+        rows_.pop_back();
+      }
+      rows_.push_back({distance, row_ids[i]});
+      std::ranges::push_heap(rows_, nearer);
+      if (rows_.size() == count_ && !std::isnan(rows_.front().distance)) limit_ = rows_.front().distance;
+    }
+  }
+
+  RecordBatch finish(const ArrowSchemaPtr& schema) const {
+    std::vector<uint64_t> ids;
+    std::vector<float> distances;
+    for (const Row& row : rows_) {
+      ids.push_back(row.id);
+      distances.push_back(row.distance);
+    }
+    return {schema, rows_.size(), {make_fixed(uint64(), std::move(ids)), make_fixed(float32(), std::move(distances))}};
+  }
+
+ private:
+  struct Row {
+    float distance;
+    uint64_t id;
+  };
+  // What is no number is farthest.
+  static bool nearer(const Row& x, const Row& y) {
+    return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
+  }
+  bool in_range(float distance) const {
+    return (!range_.lower || distance >= *range_.lower) && (!range_.upper || distance < *range_.upper);
+  }
+
+  uint64_t count_;
+  DistanceRange range_;
+  RowTest allowed_;
+  float limit_ = std::numeric_limits<float>::infinity();
+  std::vector<Row> rows_;  // a heap, the farthest in front
+};
+
+class VectorIndex final : public Index {
+ public:
+  VectorIndex(VectorReader reader, const IndexFolder& folder)
+      : Index({.type = type_name(reader.model().params.codes),
+               .params = reader.model().params,
+               .memory = memory_of(reader.model()),
+               .loss = reader.loss()}),
+        reader_(std::move(reader)),
+        cache_(folder.cache) {}
+
+  Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
+
+  const VectorReader& reader() const { return reader_; }
+
+  Result<std::shared_ptr<const Partition>> load(uint32_t partition) const {
+    return cache_.get_or_load<Partition>(std::to_string(partition), [&]() -> Result<Partition> {
+      auto stored = TRY(reader_.read(partition));
+      auto count = static_cast<uint32_t>(stored.size());
+      return Partition{stored.row_ids, reader_.model().quantizer->open(partition, count, stored.codes)};
+    });
+  }
+  bool is_loaded(uint32_t partition) const { return cache_.get<Partition>(std::to_string(partition)) != nullptr; }
+
+ private:
+  static size_t memory_of(const VectorModel& model) {
+    // The centroids are there as they were stored, row by row, and side by side.
+    size_t singles = model.partitions->count() * model.partitions->dimension() * sizeof(float);
+    size_t words = model.quantizer->stored.codebook ? sliced_size(*model.quantizer->stored.codebook) : 0;
+    return 3 * (singles + words);
+  }
+
+  VectorReader reader_;
+  Cache cache_;
+};
+
+// What all pieces of one search share.
+struct Search {
+  const VectorIndex* index;
+  ScorerPtr scorer;
+  VectorQuery query;
+  RowSet allowed;
+  ArrowSchemaPtr schema = platform::schema({row_id_field(), field("_distance", float32())});
+
+  Result<RecordBatch> run(std::span<const uint32_t> partitions) const {
+    constexpr size_t kRows = 1024;
+    float distances[kRows];
+    NearestRows nearest(query.count, query.range, allowed.get());
+    for (uint32_t number : partitions) {
+      auto partition = TRY(index->load(number));
+      auto row_ids = partition->row_ids.as<uint64_t>();
+      for (size_t at = 0; at < row_ids.size(); at += kRows) {
+        size_t count = std::min(kRows, row_ids.size() - at);
+        scorer->range(partition->codes, at, count, distances);
+        nearest.offer({distances, count}, row_ids.data() + at);
+      }
+    }
+    return nearest.finish(schema);
+  }
+};
+
+class SearchTasks final : public BatchTasks {
+ public:
+  SearchTasks(std::shared_ptr<const Search> search, std::vector<uint32_t> partitions)
+      : search_(std::move(search)), partitions_(std::move(partitions)) {}
+
+  // Pieces worth a change of threads. Partitions that must be read first are one each, so that reads go side by side.
+  Result<std::optional<BatchWork>> next() override {
+    constexpr size_t kBytes = 256 << 10;
+    const VectorReader& reader = search_->index->reader();
+    size_t width = reader.model().quantizer->code_bytes(), bytes = 0, begin = at_;
+    while (at_ < partitions_.size() && bytes < kBytes) {
+      uint32_t partition = partitions_[at_];
+      bool loaded = reader.size(partition) == 0 || search_->index->is_loaded(partition);
+      if (!loaded && at_ > begin) break;
+      ++at_;
+      bytes += loaded ? reader.size(partition) * width : kBytes;
+    }
+    if (begin == at_) return std::nullopt;
+    return BatchWork([search = search_, some = std::vector(partitions_.begin() + begin, partitions_.begin() + at_)] {
+      return search->run(some);
+    });
+  }
+
+ private:
+  std::shared_ptr<const Search> search_;
+  std::vector<uint32_t> partitions_;
+  size_t at_ = 0;
+};
+
+Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, const TaskContext&) const {
+  const auto* query = std::get_if<VectorQuery>(&asked);
+  if (!query) return fail(kNotSupported, "a vector index does not rank texts");
+  const VectorModel& model = reader_.model();
+  ArrayPtr vector = query->vector;
+  if (*vector->type != *model.item()) vector = TRY(cast(vector, model.item()));
+  if (vector->length != model.dimension())
+    return fail(kInvalidInput, fmt::format("Centroids and vectors have different dimensions: {} != {}",
+                                           model.dimension(), vector->length));
+  if (model.params.distance == DistanceType::Cosine) vector = TRY(normalize_vector(*vector));
+
+  const Centroids& centroids = *model.partitions;
+  std::vector<float> distances(centroids.count());
+  Buffer singles = to_singles(*vector);
+  if (model.params.distance == DistanceType::Dot) {
+    // Vectors belong to the centroid that they are like, but those of a long one may have the greatest products.
+    centroids.products(singles.as<float>().data(), distances.data());
+    for (float& distance : distances) distance = -distance;
+  } else {
+    centroids.distances(singles.as<float>().data(), distances.data());
+  }
+  std::vector<uint32_t> partitions(centroids.count());
+  std::iota(partitions.begin(), partitions.end(), 0);
+  size_t end = std::min<uint64_t>(query->partitions.end, partitions.size());
+  size_t begin = std::min<uint64_t>(query->partitions.begin, end);
+  std::ranges::partial_sort(partitions, partitions.begin() + end, [&](uint32_t x, uint32_t y) {
+    return distances[x] < distances[y] || (std::isnan(distances[y]) && !std::isnan(distances[x]));
+  });
+  auto search = std::make_shared<Search>(this, TRY(model.quantizer->scorer(*vector)), *query, std::move(allowed));
+  search->query.count = std::min(query->count, reader_.num_rows());
+  if (search->query.count == 0) begin = end;
+  return std::make_unique<SearchTasks>(std::move(search),
+                                       std::vector(partitions.begin() + begin, partitions.begin() + end));
+}
+
+Result<IndexPtr> open(const IndexFolder& folder) {
+  return std::make_shared<const VectorIndex>(TRY(VectorReader::open(folder)), folder);
+}
+
+bool same_model(const VectorModel& x, const VectorModel& y) {
+  auto words = [](const VectorModel& model) { return model.quantizer->stored.codebook; };
+  return type_name(x.params.codes) == type_name(y.params.codes) && x.params.distance == y.params.distance &&
+         equal(*x.centroids, *y.centroids) && x.quantizer->stored.description == y.quantizer->stored.description &&
+         (!words(x) || equal(*words(x), *words(y)));
+}
+
+Result<bool> rewrite(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
+                     const TaskContext& context) {
+  std::vector<const VectorReader*> readers;
+  for (const IndexPart& part : parts) readers.push_back(&static_cast<const VectorIndex&>(*part.index).reader());
+  const VectorModel& model = readers[0]->model();
+  // Codes of another model mean nothing to this one.
+  for (const VectorReader* reader : readers)
+    if (reader != readers[0] && !same_model(model, reader->model())) return false;
+  std::optional<EncodedRows> encoded;
+  if (added) encoded = TRY(EncodedRows::begin(model, added->rows, context));
+  auto writer = TRY(VectorWriter::create(into, model));
+  size_t width = model.quantizer->code_bytes();
+  for (size_t partition = 0; partition < model.centroids->length; ++partition) {
+    std::vector<uint64_t> row_ids;
+    std::vector<uint8_t> codes;
+    for (size_t i = 0; i < parts.size(); ++i) {
+      auto stored = TRY(readers[i]->read(partition));
+      auto ids = stored.row_ids.as<uint64_t>();
+      for (size_t row = 0; row < ids.size(); ++row) {
+        uint64_t now = parts[i].moves->now(ids[row]);
+        if (now == kNoRow) continue;
+        row_ids.push_back(now);
+        codes.insert(codes.end(), stored.codes.data() + row * width, stored.codes.data() + (row + 1) * width);
+      }
+    }
+    if (encoded) TRY(encoded->next(row_ids, codes));
+    TRY(writer.add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
+  }
+  TRY(writer.finish(readers[0]->loss()));
+  return true;
+}
+
+}  // namespace
+
+const IndexKind kVectorIndex = {
+    .name = "Vector", .version = 1, .query = nullptr, .build = build_vector_index, .open = open, .rewrite = rewrite};
+
+}  // namespace tamber

@@ -1,0 +1,287 @@
+#include "tamber-index/vector/ivf.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "platform/arrow/text.h"
+#include "platform/engine/testing.h"
+#include "tamber-arrow/list.h"
+#include "tamber-core/projection.h"
+#include "tamber-index/vector/files.h"
+#include "tamber-linalg/column_query.h"
+
+namespace tamber {
+namespace {
+
+using Codes = VectorParams::Codes;
+using Found = std::map<uint64_t, float>;  // distances by row id
+
+constexpr size_t kDimension = 8, kRows = 1500;
+
+IndexFolder new_folder() { return {ObjectStore::memory(), StorePath::parse("index").value(), Cache(64 << 20)}; }
+
+// Heaps of vectors, row ids from `first` on.
+RecordBatch heaps(const TypePtr& item, size_t count, uint32_t seed, uint64_t first = 0) {
+  std::mt19937 random(seed);
+  std::normal_distribution<float> normal;
+  std::vector<float> values;
+  for (size_t i = 0; i < count * kDimension; ++i) {
+    float middle = static_cast<float>(i / kDimension % 20 * (i % kDimension + 1) % 7);
+    values.push_back(item->id == TypeId::Int8 ? std::round(8 * middle + 4 * normal(random))
+                                              : 1 + middle + normal(random) / 3);
+  }
+  ArrayPtr items = cast(make_fixed(float32(), std::move(values)), item).value();
+  std::vector<uint64_t> ids(count);
+  std::iota(ids.begin(), ids.end(), first);
+  auto vectors = make_vectors(items, kDimension).value();
+  return {schema({field("vector", vectors->type), row_id_field()}), count, {vectors, make_fixed(uint64(), ids)}};
+}
+
+IndexedRows rows_of(const RecordBatch& batch) {
+  std::vector<RecordBatch> batches;
+  for (size_t at = 0; at < batch.num_rows; at += 400)
+    batches.push_back(batch.slice(at, std::min<size_t>(400, batch.num_rows - at)));
+  return {batch.num_rows, std::make_shared<const Batches>(batches),
+          [=](uint64_t count) { return batch.columns[0]->slice(0, std::min<uint64_t>(count, batch.num_rows)); }};
+}
+
+IndexPtr build(const RecordBatch& batch, const VectorParams& params, const IndexFolder& folder = new_folder()) {
+  auto built = kVectorIndex.build(rows_of(batch), params, folder, {});
+  if (!built) ADD_FAILURE() << built.error().display();
+  return kVectorIndex.open(folder).value();
+}
+
+Found search(const Index& index, const VectorQuery& query, const RowSet& allowed = nullptr) {
+  auto tasks = index.rank(query, allowed, {}).value();
+  std::vector<std::pair<float, uint64_t>> rows;
+  while (auto work = tasks->next().value()) {
+    auto batch = (*work)().value();
+    for (size_t i = 0; i < batch.num_rows; ++i)
+      rows.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
+  }
+  std::ranges::sort(rows);
+  if (rows.size() > query.count) rows.resize(query.count);
+  Found found;
+  for (auto [distance, id] : rows) found[id] = distance;
+  EXPECT_EQ(found.size(), rows.size());  // no row twice
+  return found;
+}
+
+// What comparing with every vector gives.
+Found exact(const RecordBatch& batch, DistanceType type, const Array& vector, size_t count) {
+  auto query = ColumnQuery::make(type, batch.columns[0]->type, vector).value();
+  std::vector<float> distances(batch.num_rows);
+  query.distances(*batch.columns[0], distances.data());
+  std::vector<std::pair<float, uint64_t>> rows;
+  for (size_t i = 0; i < batch.num_rows; ++i) rows.emplace_back(distances[i], batch.column<uint64_t>(1)[i]);
+  std::ranges::sort(rows);
+  Found found;
+  for (auto [distance, id] : std::span(rows).first(count)) found[id] = distance;
+  return found;
+}
+
+size_t common(const Found& left, const Found& right) {
+  return std::ranges::count_if(left, [&](auto& row) { return right.contains(row.first); });
+}
+
+ArrayPtr vector_at(const RecordBatch& batch, size_t row) { return batch.columns[0]->slice(row, 1)->children[0]; }
+
+TEST(VectorIndex, FindsNearlyWhatComparingAllWouldGive) {
+  struct Case {
+    VectorParams params;
+    TypePtr item = float32();
+    double recall = 0.75;
+  };
+  for (const Case& c : {Case{{.codes = Codes::Flat}, float32(), 1},
+                        {{.distance = DistanceType::Cosine, .codes = Codes::Flat}, float64(), 1},
+                        {{.distance = DistanceType::Dot, .codes = Codes::Flat}, float16(), 1},
+                        {{.sub_vectors = 4}},
+                        {{.sub_vectors = 8, .bits = 4}, float32(), 0.6},
+                        {{.distance = DistanceType::Cosine, .sub_vectors = 4}, float16()},
+                        {{.distance = DistanceType::Dot, .sub_vectors = 4}, float64(), 0.6},
+                        {{.sub_vectors = 4}, int8()}}) {
+    auto batch = heaps(c.item, kRows, 1);
+    VectorParams params = c.params;
+    params.partitions = 16;
+    auto index = build(batch, params);
+    std::string what = fmt::format("{} {} {}", index->info.type, to_text(params.distance), c.item->display());
+    double right = 0;
+    for (size_t row = 0; row < 20; ++row) {
+      auto vector = vector_at(batch, row * 31);
+      Found expected = exact(batch, params.distance, *vector, 10);
+      Found found = search(*index, {.vector = vector, .partitions = {0, 16}});
+      EXPECT_EQ(found.size(), 10) << what;
+      right += static_cast<double>(common(found, expected)) / 10;
+      // Estimated distances mean the same as exact ones.
+      for (auto [id, distance] : found)
+        if (expected.contains(id)) {
+          EXPECT_NEAR(distance, expected[id], 0.05 + 0.3 * std::abs(expected[id])) << what;
+        }
+    }
+    EXPECT_GE(right / 20, c.recall) << what;
+  }
+}
+
+TEST(VectorIndex, ComparesBytesByTheirBits) {
+  std::mt19937 random(2);
+  std::vector<uint8_t> bytes(500 * kDimension);
+  for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random());
+  std::vector<uint64_t> ids(500);
+  std::iota(ids.begin(), ids.end(), 0);
+  auto vectors = make_vectors(make_fixed(uint8(), bytes), kDimension).value();
+  RecordBatch batch{
+      schema({field("vector", vectors->type), row_id_field()}), 500, {vectors, make_fixed(uint64(), ids)}};
+  auto index = build(batch, {.distance = DistanceType::Hamming, .codes = Codes::Flat, .partitions = 4});
+  auto vector = vector_at(batch, 77);
+  auto found = search(*index, {.vector = vector, .count = 1, .partitions = {0, 4}});
+  EXPECT_EQ(found, (Found{{77, 0}}));
+  EXPECT_EQ(search(*index, {.vector = vector, .count = 1, .partitions = {0, 1}}), found);
+}
+
+TEST(VectorIndex, LooksOnlyAtWhatIsAsked) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto index = build(batch, {.codes = Codes::Flat, .partitions = 16});
+  auto vector = vector_at(batch, 5);
+  auto all = search(*index, {.vector = vector, .count = kRows, .partitions = {0, UINT64_MAX}});
+  EXPECT_EQ(all.size(), kRows);
+  // Partitions are counted from the nearest, and each row is in one.
+  auto near = search(*index, {.vector = vector, .count = kRows, .partitions = {0, 3}});
+  auto far = search(*index, {.vector = vector, .count = UINT64_MAX, .partitions = {3, 16}});
+  EXPECT_TRUE(near.contains(5));
+  EXPECT_EQ(near.size() + far.size(), kRows);
+  EXPECT_EQ(common(near, far), 0);
+  // A range of distances holds its lower end.
+  float lower = all[20], upper = all[30];
+  if (lower > upper) std::swap(lower, upper);
+  auto between = search(*index, {.vector = vector, .count = kRows, .range = {lower, upper}, .partitions = {0, 16}});
+  EXPECT_EQ(between.size(),
+            std::ranges::count_if(all, [&](auto& row) { return row.second >= lower && row.second < upper; }));
+  // Rows that may not come back leave their place to others.
+  std::vector<uint64_t> few = {3, 500, 999};
+  auto allowed = std::make_shared<const RowIdTreeMap>(few);
+  EXPECT_EQ(search(*index, {.vector = vector, .partitions = {0, 16}}, allowed).size(), 3);
+  EXPECT_TRUE(
+      search(*index, {.vector = vector, .partitions = {0, 16}}, std::make_shared<const RowIdTreeMap>()).empty());
+  EXPECT_TRUE(search(*index, {.vector = vector, .count = 0, .partitions = {0, 16}}).empty());
+  EXPECT_FALSE(index->rank(VectorQuery{.vector = vector->slice(0, 3)}, nullptr, {}));
+  EXPECT_FALSE(index->rank(TextQuery{}, nullptr, {}));
+}
+
+TEST(VectorIndex, LeavesOutVectorsThatCannotBeCompared) {
+  auto good = heaps(float32(), 300, 3);
+  auto bad = parse_batch(good.schema,
+                         R"([{"vector": [0, 0, 0, 0, 0, 0, 0, 0], "_rowid": 300}, {"vector": null, "_rowid": 301}])")
+                 .value();
+  std::vector<float> infinite(kDimension, INFINITY);
+  RecordBatch worse{good.schema,
+                    1,
+                    {make_vectors(make_fixed(float32(), infinite), kDimension).value(),
+                     make_fixed(uint64(), std::vector<uint64_t>{302})}};
+  auto all = concat(good.schema, std::vector{good, bad, worse}).value();
+  for (auto distance : {DistanceType::L2, DistanceType::Cosine}) {
+    auto index = build(all, {.distance = distance, .codes = Codes::Flat, .partitions = 4});
+    auto found = search(*index, {.vector = vector_at(all, 0), .count = 400, .partitions = {0, 4}});
+    EXPECT_EQ(found.size(), distance == DistanceType::L2 ? 301 : 300);
+    EXPECT_FALSE(found.contains(301) || found.contains(302));
+  }
+}
+
+TEST(VectorIndex, IsWrittenAsOthersReadIt) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto folder = new_folder();
+  build(batch, {.partitions = 4, .sub_vectors = 4}, folder);
+  auto index = folder.open("index.idx").value(), codes = folder.open("auxiliary.idx").value();
+  auto texts = index.metadata()->schema.metadata;
+  EXPECT_EQ(texts["tamber:index"], R"({"type":"IVF_PQ","distance_type":"l2"})");
+  EXPECT_EQ(texts["tamber:ivf"], "1");
+  EXPECT_EQ(texts["tamber:flat"], R"(["","","",""])");
+  EXPECT_EQ(index.num_rows(), 0);
+  EXPECT_EQ(index.metadata()->schema.to_arrow()->display(),
+            schema({field("__flat_marker", uint64(), false)}, texts)->display());
+  texts = codes.metadata()->schema.metadata;
+  EXPECT_EQ(texts["distance_type"], "l2");
+  EXPECT_EQ(texts["tamber:ivf"], "1");
+  EXPECT_EQ(
+      texts["storage_metadata"],
+      R"(["{\"codebook_position\":2,\"nbits\":8,\"num_sub_vectors\":4,\"dimension\":8,\"codebook_tensor\":[],\"transposed\":true}"])");
+  EXPECT_EQ(codes.num_rows(), kRows);
+  ASSERT_EQ(codes.metadata()->schema.fields.size(), 2);
+  EXPECT_EQ(codes.metadata()->schema.fields[0].name, "_rowid");
+  EXPECT_EQ(codes.metadata()->schema.fields[1].logical_type(), "fixed_size_list:uint8:4");
+  // The codes of a partition lie byte by byte: all first ones, then all second ones.
+  auto reader = VectorReader::open(folder).value();
+  auto partition = reader.read(0).value();
+  auto file =
+      codes.read_all(RowSelection::to(partition.size()), FileProjection::whole(codes.metadata()->schema)).value();
+  auto bytes = file.columns[1]->children[0]->as<uint8_t>();
+  for (size_t row = 0; row < partition.size(); ++row)
+    for (size_t i = 0; i < 4; ++i) ASSERT_EQ(bytes[i * partition.size() + row], partition.codes.data()[row * 4 + i]);
+}
+
+TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
+  auto batch = heaps(float32(), kRows, 1), more = heaps(float32(), 100, 9, row_address(7, 0));
+  for (auto codes : {Codes::Flat, Codes::Product}) {
+    auto index = build(batch, {.codes = codes, .partitions = 8, .sub_vectors = 4});
+    // Every third row is gone, and the others are in a new fragment.
+    Compaction compaction{.written = {{5, 1000}}};
+    for (uint32_t row = 0; row < kRows; ++row)
+      if (row % 3) compaction.kept.insert(row);
+    auto live = std::make_shared<RowIdTreeMap>();
+    live->insert_fragment(5);
+    IndexPart part{index, std::make_shared<const RowMoves>(std::vector{compaction}, live)};
+    auto added = rows_of(more);
+    auto folder = new_folder();
+    ASSERT_TRUE(kVectorIndex.rewrite({&part, 1}, &added, folder, {}).value());
+    auto rewritten = kVectorIndex.open(folder).value();
+    VectorQuery query{.vector = vector_at(batch, 100), .count = UINT64_MAX, .partitions = {0, 8}};
+    auto before = search(*index, query), after = search(*rewritten, query);
+    EXPECT_EQ(after.size(), 1100);
+    for (uint32_t row = 0; row < kRows; ++row)
+      if (row % 3) {
+        EXPECT_EQ(after[row_address(5, row / 3 * 2 + row % 3 - 1)], before[row]);
+      }
+    query = {.vector = vector_at(more, 50), .count = 3, .partitions = {0, 1}};
+    EXPECT_TRUE(search(*rewritten, query).contains(row_address(7, 50)));
+    // Codes of one model say nothing to another.
+    IndexPart other{build(more, {.codes = codes, .partitions = 8, .sub_vectors = 4, .bits = 4}), part.moves};
+    EXPECT_FALSE(kVectorIndex.rewrite(std::vector{part, other}, nullptr, new_folder(), {}).value());
+  }
+}
+
+TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
+  auto error = [](VectorParams params, const TypePtr& item = float32()) {
+    auto rows = rows_of(heaps(item, 10, 1));
+    rows.sample = [](uint64_t) -> Result<ArrayPtr> {
+      ADD_FAILURE() << "read before all was checked";
+      return fail(kInternal, "");
+    };
+    return kVectorIndex.build(rows, params, new_folder(), {}).error().message();
+  };
+  EXPECT_EQ(error({.partitions = 4'000'000'000}),
+            "KMeans: can not train 4000000000 centroids with 10 vectors, choose a smaller K (< 10) instead");
+  EXPECT_EQ(error({.partitions = 0}), "num_partitions must be greater than 0");
+  EXPECT_EQ(error({.partitions = 2, .sub_vectors = 3}), "num_sub_vectors must divide vector dimension 8, but got 3");
+  EXPECT_EQ(error({.distance = DistanceType::Hamming, .partitions = 2}),
+            "Unsupported data type Float32 with distance type hamming");
+  EXPECT_EQ(error({.codes = Codes::Flat, .partitions = 2}, int8()), "Build Vector Index: invalid data type: Int8");
+}
+
+TEST(VectorIndex, RefusesDamagedFiles) {
+  auto folder = new_folder();
+  EXPECT_FALSE(kVectorIndex.open(folder));
+  build(heaps(float32(), kRows, 1), {.partitions = 4, .sub_vectors = 4}, folder);
+  // The rows of another index under this one's description.
+  auto other = new_folder();
+  build(heaps(float32(), kRows, 1), {.codes = Codes::Flat, .partitions = 4}, other);
+  auto codes = other.store->read(other.path.child("auxiliary.idx")).value();
+  ASSERT_TRUE(folder.store->remove(folder.path.child("auxiliary.idx")));
+  ASSERT_TRUE(folder.store->put(folder.path.child("auxiliary.idx"), codes));
+  EXPECT_FALSE(kVectorIndex.open(folder));
+}
+
+}  // namespace
+}  // namespace tamber
