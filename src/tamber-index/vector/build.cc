@@ -6,6 +6,7 @@
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/flat.h"
+#include "tamber-index/vector/ivf.h"
 #include "tamber-index/vector/product.h"
 #include "tamber-index/vector/scalar.h"
 #include "tamber-linalg/kmeans.h"

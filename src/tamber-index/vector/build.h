@@ -1,15 +1,10 @@
-// Building vector indexes.
+// Vectors on their way into a vector index.
 #pragma once
 
 #include "tamber-index/index.h"
 #include "tamber-index/vector/files.h"
 
 namespace tamber {
-
-// Learns the model from a sample and writes an index of all rows. The memory does not grow with their number: codes are
-// sorted by partition, on disk when they are many.
-Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
-                            const TaskContext& context);
 
 // The codes of rows, ordered by their partition, which is asked for from the first to the last. Rows whose vectors are
 // null, or hold a value that is not finite, are left out.

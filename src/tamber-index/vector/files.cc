@@ -231,7 +231,7 @@ Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
   auto file = TRY(folder.open(kCodesFile));
   model.quantizer = TRY(read_quantizer(file, model));
   const StoredQuantizer& stored = model.quantizer->stored;
-  auto schema = file.metadata()->schema;
+  const Schema& schema = file.metadata()->schema;
   auto ids = schema.field(kRowId), column = schema.field(stored.column->name);
   if (!ids || ids->type_id() != TypeId::UInt64) return fail(kIndexError, "column _rowid not found");
   if (!column || column->type_id() != TypeId::FixedSizeList || column->type()->size != stored.column->type->size ||
@@ -254,7 +254,8 @@ Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
     if (offsets[i] > file.num_rows() || lengths[i] > file.num_rows() - offsets[i])
       return fail(kIndexError, fmt::format("partition {} lies outside of its file", i));
 
-  VectorReader reader(std::move(model), std::move(file), FileProjection::whole(std::move(schema)));
+  auto columns = FileProjection::whole(*file.metadata());
+  VectorReader reader(std::move(model), std::move(file), std::move(columns));
   reader.offsets_ = std::move(offsets);
   reader.lengths_ = std::move(lengths);
   if (index.has_loss()) reader.loss_ = index.loss();

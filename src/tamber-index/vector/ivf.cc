@@ -219,10 +219,6 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
                                        std::vector(partitions.begin() + begin, partitions.begin() + end));
 }
 
-Result<IndexPtr> open(const IndexFolder& folder) {
-  return std::make_shared<const VectorIndex>(TRY(VectorReader::open(folder)), folder);
-}
-
 bool same_model(const VectorModel& x, const VectorModel& y) {
   auto words = [](const VectorModel& model) { return model.quantizer->stored.codebook; };
   return type_name(x.params.codes) == type_name(y.params.codes) && x.params.distance == y.params.distance &&
@@ -230,8 +226,14 @@ bool same_model(const VectorModel& x, const VectorModel& y) {
          (!words(x) || equal(*words(x), *words(y)));
 }
 
-Result<bool> rewrite(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
-                     const TaskContext& context) {
+}  // namespace
+
+Result<IndexPtr> open_vector_index(const IndexFolder& folder) {
+  return std::make_shared<const VectorIndex>(TRY(VectorReader::open(folder)), folder);
+}
+
+Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
+                                  const TaskContext& context) {
   std::vector<const VectorReader*> readers;
   for (const IndexPart& part : parts) readers.push_back(&static_cast<const VectorIndex&>(*part.index).reader());
   const VectorModel& model = readers[0]->model();
@@ -261,10 +263,5 @@ Result<bool> rewrite(std::span<const IndexPart> parts, const IndexedRows* added,
   TRY(writer.finish(readers[0]->loss()));
   return true;
 }
-
-}  // namespace
-
-const IndexKind kVectorIndex = {
-    .name = "Vector", .version = 1, .query = nullptr, .build = build_vector_index, .open = open, .rewrite = rewrite};
 
 }  // namespace tamber

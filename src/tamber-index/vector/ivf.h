@@ -5,6 +5,13 @@
 
 namespace tamber {
 
-extern const IndexKind kVectorIndex;
+// Learns from a sample and writes an index of all rows. The memory does not grow with their number: codes are sorted by
+// partition, on disk when they are many.
+Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
+                            const TaskContext& context);
+Result<IndexPtr> open_vector_index(const IndexFolder& folder);
+// False when the parts have learned different things.
+Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
+                                  const TaskContext& context);
 
 }  // namespace tamber
