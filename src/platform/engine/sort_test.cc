@@ -8,8 +8,8 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/base/random.h"
+#include "platform/engine/batches.h"
 #include "platform/engine/limit.h"
-#include "platform/engine/testing.h"
 
 namespace tamber::platform {
 namespace {
@@ -46,7 +46,7 @@ RecordBatch run(const PlanNodePtr& plan, const TaskContext& context = {}) {
 
 TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
   auto batches = random_batches(60);
-  auto input = std::make_shared<const Batches>(batches);
+  auto input = rows_in_memory(batches[0].schema, batches);
   auto all = concat(batches[0].schema, batches).value();
   std::string folder = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
   std::filesystem::create_directory(folder);

@@ -8,7 +8,7 @@
 
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/task.h"
-#include "tamber/read/nearest.h"
+#include "tamber-linalg/nearest.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/insert.h"
 
@@ -45,7 +45,7 @@ PlanNodePtr search() {
   auto key = make_fixed(float32(), std::vector<float>(kDimension, 0.5f));
   auto query = ColumnQuery::make(DistanceType::L2, vectors.fields[0].type(), *key).value();
   ScanOptions scan{.projection = std::make_shared<const Schema>(vectors), .with_row_address = true};
-  return nearest_rows(scan_fragments(*table.dataset, scan), 0, query, 10);
+  return nearest_first(add_distances(scan_fragments(*table.dataset, scan), 0, query, 10), 10);
 }
 
 // So many searches at the same time.

@@ -1,4 +1,4 @@
-#include "tamber/read/nearest.h"
+#include "tamber-linalg/nearest.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
@@ -24,6 +24,11 @@ TypePtr vector_column() { return fixed_size_list(item_field(float32()), kDimensi
 
 ColumnQuery query(std::vector<float> items, DistanceType type = DistanceType::L2) {
   return ColumnQuery::make(type, vector_column(), *make_fixed(float32(), std::move(items))).value();
+}
+
+PlanNodePtr nearest_rows(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count,
+                         DistanceRange range = {}) {
+  return nearest_first(add_distances(std::move(input), vectors, std::move(query), count, range), count);
 }
 
 RecordBatch run(const PlanNodePtr& plan) {
@@ -55,7 +60,7 @@ std::vector<RecordBatch> random_batches(size_t count, size_t rows) {
 TEST(Nearest, FindsWhatSortingAllRowsWouldGive) {
   constexpr size_t kBatches = 20, kRows = 100;
   auto batches = random_batches(kBatches, kRows);
-  auto input = std::make_shared<const Batches>(batches);
+  auto input = rows_in_memory(batches[0].schema, batches);
   struct Row {
     float distance;
     int64_t id;
@@ -93,7 +98,7 @@ TEST(Nearest, PutsVectorsOfZerosLast) {
   auto columns = schema({field("vector", vector_column()), field("id", int32())});
   auto batch = parse_batch(columns, R"([{"vector": [0, 0, 0], "id": 0}, {"vector": [-1, 0, 0], "id": 1},
                                         {"vector": [5, 0, 0], "id": 2}, {"vector": [0, 0, 0], "id": 3}])");
-  auto input = std::make_shared<const Batches>(std::vector{batch.value()});
+  auto input = rows_in_memory(columns, {batch.value()});
   auto ids = [&](std::vector<float> vector) {
     return to_json(*run(nearest_rows(input, 0, query(std::move(vector), DistanceType::Cosine), 3)).columns[0]);
   };

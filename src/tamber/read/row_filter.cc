@@ -3,6 +3,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/engine/filter.h"
 #include "tamber-core/projection.h"
+#include "tamber-core/row_ids.h"
 #include "tamber/read/scan.h"
 
 namespace tamber {
@@ -70,7 +71,7 @@ Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, Fragmen
   return readers;
 }
 
-Result<RecordBatch> RowFilter::find(const RecordBatch& batch, RowRange rows,
+Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection& rows,
                                     const std::optional<FragmentReader>& rest) const {
   Bitmap keep = TRY(select(*condition_, batch));
   RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
@@ -85,17 +86,23 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, RowRange rows,
     if (sources_[i].first) found.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
   if (!rest) return found;
 
+  // Rows of a range are read with those between them when they are many; rows that were listed one by one never.
+  const auto* range = rows.get_if<RowSelection::Range>();
+  const auto* listed = rows.get_if<Buffer>();
+  uint64_t count = range ? *range->end - *range->begin : listed->size() / sizeof(uint32_t);
   RecordBatch others;
-  if (!few.empty() && rows.size() / found.num_rows > reach_) {
+  if (!few.empty() && (listed || count / found.num_rows > reach_)) {
     std::vector<uint32_t> offsets;
     offsets.reserve(few.size());
-    if (batch.num_rows == rows.size())
-      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(rows.begin + i));
+    if (batch.num_rows < count)
+      for (uint32_t i : few) offsets.push_back(offset_of(batch.columns.back()->as<uint64_t>()[i]));
+    else if (range)
+      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(*range->begin + i));
     else
-      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(batch.columns.back()->as<uint64_t>()[i]));
+      for (uint32_t i : few) offsets.push_back(listed->as<uint32_t>()[i]);
     others = TRY(rest->read_all(RowSelection::offsets(std::move(offsets))));
   } else {
-    others = TRY(rest->read_all(RowSelection::range(rows.begin, rows.end)));
+    others = TRY(rest->read_all(rows));
     if (others.num_rows != batch.num_rows) return fail(kInternalError, "deleted rows changed during a scan");
     for (auto& column : others.columns) column = TRY(choose(*column));
   }

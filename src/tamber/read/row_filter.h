@@ -23,7 +23,8 @@ class RowFilter {
   Result<Readers> open(const FileFragment& fragment, FragmentReadOptions options) const;
 
   // Those of a fragment's rows that are to be found, from a batch that the first reader gave for them.
-  Result<RecordBatch> find(const RecordBatch& batch, RowRange rows, const std::optional<FragmentReader>& rest) const;
+  Result<RecordBatch> find(const RecordBatch& batch, const RowSelection& rows,
+                           const std::optional<FragmentReader>& rest) const;
 
   // How many rows make a good piece of work.
   uint32_t batch_size(bool remote) const;

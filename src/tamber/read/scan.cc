@@ -14,16 +14,36 @@ namespace {
 
 constexpr auto kLog = "tamber::io::exec::scan";
 
-// A fragment that is being opened, and which of its rows are wanted.
+// A fragment, and which of its rows are wanted.
 struct Part {
   FileFragment fragment;
-  std::optional<RowRange> live_rows;
+  std::optional<RowRange> live_rows = {};  // counted without the deleted ones
+  const FragmentRows* found = nullptr;     // null: all
+  bool exact = false;                      // no row needs to be tested
 };
 
 struct OpenPart {
+  const Part* part;
   RowFilter::Readers readers;
-  std::optional<RowRange> live_rows;
 };
+
+// Rows of an open fragment: a range, or one by one.
+RowSelection select_rows(const Part& part, const FragmentReader& reader) {
+  uint64_t count = reader.physical_rows();
+  if (part.live_rows) {
+    RowRange range = reader.physical_range(*part.live_rows);
+    return RowSelection::range(range.begin, range.end);
+  }
+  if (!part.found || part.found->is_all()) return RowSelection::range(0, count);
+  std::vector<uint32_t> offsets;
+  if (part.found->inverted) {
+    for (uint32_t row = 0; row < count; ++row)
+      if (part.found->contains(row)) offsets.push_back(row);
+  } else {
+    part.found->rows.for_each(0, count, [&](uint32_t row) { offsets.push_back(row); });
+  }
+  return RowSelection::offsets(std::move(offsets));
+}
 
 // The fragments with rows in the range, found from the recorded counts alone.
 Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions& options) {
@@ -33,7 +53,15 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
     if (left == 0) break;
     auto rows = record.live_rows();
     if (rows == 0) continue;
-    Part part{FileFragment(dataset, record), std::nullopt};
+    Part part{FileFragment(dataset, record)};
+    if (options.found) {
+      auto fragment = static_cast<uint32_t>(record.id);
+      part.found = options.found->rows.find(fragment);
+      // Without any column there is only the condition to tell how many rows there are.
+      part.exact = options.found->exact.contains(fragment) &&
+                   (!options.projection->fields.empty() || options.with_row_id || options.with_row_address);
+      if (!part.found) continue;
+    }
     if (options.rows) {
       if (!rows) return fail(kInternalError, "Encountered fragment without row count metadata in v2 file");
       if (skip >= *rows) {
@@ -97,23 +125,23 @@ class ScanTasks final : public BatchTasks {
     if (!scheduler_) TRY(begin());
     while (true) {
       if (read_)
-        if (auto batch = read_->next()) return filtered(*std::move(batch));
+        if (auto batch = read_->next()) return TRY(tested(*std::move(batch)));
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
       const FragmentReader& reader = part->readers.first;
-      RowRange range = part->live_rows ? reader.physical_range(*part->live_rows) : RowRange{0, reader.physical_rows()};
-      if (range.size() == 0) continue;  // other writers leave fragments without rows
-      row_ = range.begin;
+      if (reader.physical_rows() == 0) continue;  // other writers leave fragments without rows
+      rows_ = select_rows(*part->part, reader);
+      at_row_ = 0;
       rest_ = std::move(part->readers.rest);
-      read_ = TRY(reader.read(RowSelection::range(range.begin, range.end), *options_.batch_size));
+      tested_ = filter_ && !part->part->exact;
+      read_ = TRY(reader.read(rows_, *options_.batch_size));
     }
   }
 
  private:
-  BatchWork filtered(FileBatch batch) {
-    if (!filter_) return std::move(batch.read);
-    RowRange rows{row_, row_ + batch.num_rows};
-    row_ = rows.end;
+  Result<BatchWork> tested(FileBatch batch) {
+    if (!tested_) return std::move(batch.read);
+    RowSelection rows = TRY(rows_.slice(std::exchange(at_row_, at_row_ + batch.num_rows), batch.num_rows));
     return [filter = filter_, rest = rest_, rows, read = std::move(batch.read)]() mutable -> Result<RecordBatch> {
       return filter->find(TRY(read()), rows, rest);
     };
@@ -125,14 +153,14 @@ class ScanTasks final : public BatchTasks {
     size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->traits().at_once);
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
-      Part& part = parts_[at_];
+      const Part& part = parts_[at_];
       FragmentReadOptions read{.with_row_id = options_.with_row_id,
                                .with_row_address = options_.with_row_address,
                                .scheduler = scheduler_,
                                .priority = at_++};
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
-        if (filter_) return OpenPart{TRY(filter_->open(part.fragment, read)), part.live_rows};
-        return OpenPart{{TRY(part.fragment.open(*options_.projection, read)), {}}, part.live_rows};
+        if (filter_ && !part.exact) return OpenPart{&part, TRY(filter_->open(part.fragment, read))};
+        return OpenPart{&part, {TRY(part.fragment.open(*options_.projection, read)), {}}};
       });
     });
     return {};
@@ -146,10 +174,12 @@ class ScanTasks final : public BatchTasks {
   std::vector<Part> parts_;
   size_t at_ = 0;
   std::optional<LookAhead<OpenPart>> opening_;
-  // The fragment that is being read, and the row that its next batch begins with.
+  // Of the fragment that is being read.
   std::optional<FragmentRead> read_;
   std::optional<FragmentReader> rest_;
-  uint64_t row_ = 0;
+  bool tested_ = false;
+  RowSelection rows_;
+  uint64_t at_row_ = 0;  // the place in the selection that its next batch begins with
 };
 
 class ScanNode final : public PlanNode {

@@ -105,6 +105,25 @@ struct Scanner::Condition {
   }
 };
 
+// All that is decided before a plan is made of it.
+struct Scanner::Outline {
+  Condition among = {};                  // the rows that the source looks at
+  Condition found = {};                  // what a search found and may stay
+  std::vector<std::string> output = {};  // dotted paths, and columns that no table stores
+  bool row_id = false, row_address = false;
+  SchemaPtr early = {};               // columns that the source gives
+  SchemaPtr late = {};                // read for the rows that are left in the end
+  std::optional<RowRange> rows = {};  // where those wanted are known beforehand; no others are read
+  uint64_t skip = 0;
+  std::optional<uint64_t> fetch = {};
+
+  // How many rows the steps before skipping need to give.
+  std::optional<uint64_t> first_rows() const {
+    if (!fetch) return std::nullopt;
+    return *fetch > UINT64_MAX - skip ? UINT64_MAX : *fetch + skip;
+  }
+};
+
 Result<Scanner::Condition> Scanner::condition() const {
   if (std::holds_alternative<std::monostate>(filter)) return Condition{};
   auto fields = dataset.schema()->to_arrow()->fields;
@@ -123,41 +142,18 @@ Result<Scanner::Condition> Scanner::condition() const {
   return Condition{nullptr, simple->value->is_null(0) || !simple->value->bits[0]};
 }
 
-// The nearest rows of those that a condition keeps: how far, and where they are. All else is read for them alone.
-Result<PlanNodePtr> Scanner::nearest_plan(const Condition& condition, bool with_id) const {
+Result<Scanner::Outline> Scanner::outline() const {
   const Schema& table = *dataset.schema();
-  auto query = TRY(column_query(table, *nearest));
-  auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
-  ScanOptions scan{.projection = vectors,
-                   .fragments = fragments,
-                   .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
-                   .with_row_id = with_id,
-                   .with_row_address = true};
-  PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));
-  std::vector<NamedExpression> columns;
-  columns.push_back({TRY(bind_expression(column_path(split(nearest->column)), *plan->schema())), nearest->column});
-  for (size_t i = 1; i < plan->schema()->fields.size(); ++i) {
-    const std::string& name = plan->schema()->fields[i]->name;
-    columns.push_back({TRY(bind_expression(column(name), *plan->schema())), name});
-  }
-  // Rows that are skipped are found first.
-  uint64_t count = nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
-  return nearest_rows(project(std::move(plan), std::move(columns)), 0, std::move(query), count, nearest->range);
-}
+  Outline outline{.skip = offset, .fetch = limit};
+  (nearest && !filter_first ? outline.found : outline.among) = TRY(condition());
 
-Result<PlanNodePtr> Scanner::plan() const {
-  const Schema& table = *dataset.schema();
-  Condition condition = TRY(this->condition());
-
-  // What comes out, and from which columns of the table.
-  std::vector<std::string> output;
-  if (columns)
-    output = *columns;
-  else
-    for (const Field& field : table.fields) output.push_back(field.name);
   std::vector<std::string> stored;
+  if (columns)
+    outline.output = *columns;
+  else
+    for (const Field& field : table.fields) outline.output.push_back(field.name);
   std::set<std::string_view> names;
-  for (const std::string& path : output) {
+  for (const std::string& path : outline.output) {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
     if (table.field(path))
       stored.push_back(path);
@@ -166,27 +162,19 @@ Result<PlanNodePtr> Scanner::plan() const {
   }
   for (const auto& [name, flag] :
        {std::pair(kDistance, nearest.has_value()), {kRowId, with_row_id}, {kRowAddress, with_row_address}})
-    if (flag && !contains(output, name)) output.emplace_back(name);
-  if (output.empty())
+    if (flag && !contains(outline.output, name)) outline.output.emplace_back(name);
+  if (outline.output.empty())
     return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
 
-  bool row_id = contains(output, kRowId), row_address = contains(output, kRowAddress);
-  for (const Ordering& key : ordering) {
-    row_id |= key.column == kRowId;
-    row_address |= key.column == kRowAddress;
-  }
-  PlanNodePtr plan;
-  std::vector<std::string> early, late;
-  if (nearest) {
-    // The search applies a filter of its own; another one looks at what it found.
-    Condition before = filter_first ? std::exchange(condition, {}) : Condition();
-    early = condition.columns();
-    plan = TRY(nearest_plan(before, row_id || condition.reads(kRowId)));
-  }
+  auto needs = [&](std::string_view name) {
+    return contains(outline.output, name) || std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
+  };
+  outline.row_id = needs(kRowId) || outline.found.reads(kRowId);
+  outline.row_address = needs(kRowAddress);
 
   // Sorting and limits come before what only the output needs: that is read for the rows that are left. Narrow columns
   // are not worth it, nor is it where a scan alone finds the rows.
-  bool pick = plan || (condition.expression && (limit || !ordering.empty())) || (!ordering.empty() && limit);
+  std::vector<std::string> early = outline.found.columns(), late;
   for (const Ordering& key : ordering) {
     if (is_virtual(key.column)) continue;
     if (!table.field(key.column)) return fail(kInvalidInput, fmt::format("Column {} does not exist", key.column));
@@ -194,59 +182,89 @@ Result<PlanNodePtr> Scanner::plan() const {
   }
   std::set<std::string> first;
   for (const std::string& path : early) first.insert(top_level(path));
+  bool filtered = outline.among.expression != nullptr, sorted = !ordering.empty();
+  bool pick = nearest || (filtered && (limit || sorted)) || (sorted && limit);
   for (const std::string& path : stored) {
-    bool now = !pick || first.contains(top_level(path)) || (!plan && is_narrow(*table.field(top_level(path))));
+    bool now = !pick || first.contains(top_level(path)) || (!nearest && is_narrow(*table.field(top_level(path))));
     (now ? early : late).push_back(path);
   }
-  SchemaPtr early_columns = TRY(select_columns(dataset.schema(), early));
+  outline.early = TRY(select_columns(dataset.schema(), early));
+  outline.late = TRY(select_columns(dataset.schema(), late));
 
-  uint64_t skip = offset;
-  std::optional<uint64_t> fetch = limit;
-  if (condition.never) fetch = 0;
-  if (plan) {
-    plan = take_columns(dataset, std::move(plan), std::move(early_columns));
-    if (condition.expression) plan = TRY(filter_rows(std::move(plan), condition.expression));
-  } else {
-    ScanOptions scan{.projection = std::move(early_columns),
-                     .fragments = fragments ? fragments : dataset.manifest()->fragments,
-                     .batch_size = batch_size,
-                     .with_row_id = row_id,
-                     .with_row_address = row_address || !late.empty()};
-    if (scan.projection->fields.empty() && !scan.with_row_id) scan.with_row_address = true;
-    if (!condition.expression && ordering.empty() && (skip > 0 || fetch)) {
-      // Without a filter the rows wanted are known beforehand, and no others are read.
-      if (auto rows = recorded_rows(*scan.fragments)) {
-        uint64_t begin = std::min(skip, *rows);
-        scan.rows = RowRange{begin, begin + std::min(fetch.value_or(UINT64_MAX), *rows - begin)};
-        skip = 0;
-        fetch.reset();
-      }
+  if (outline.among.never || outline.found.never) {
+    outline.fetch = 0;
+  } else if (!nearest && !filtered && !sorted && (offset > 0 || limit)) {
+    if (auto all = recorded_rows(*(fragments ? fragments : dataset.manifest()->fragments))) {
+      uint64_t begin = std::min(offset, *all);
+      outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *all - begin)};
+      outline.skip = 0;
+      outline.fetch.reset();
     }
-    plan = TRY(condition.scan(dataset, std::move(scan)));
   }
-  if (!ordering.empty()) {
-    std::vector<SortKey> keys;
-    // Keys within structs become columns for as long as sorting takes.
-    std::vector<NamedExpression> with_keys;
-    for (const auto& field : plan->schema()->fields)
-      with_keys.push_back({TRY(bind_expression(column(field->name), *plan->schema())), field->name});
-    for (const Ordering& key : ordering) {
-      auto bound = TRY(bind_expression(column_path(split(key.column)), *plan->schema()));
-      size_t at = bound->column_index().value_or(with_keys.size());
-      if (at == with_keys.size()) with_keys.push_back({std::move(bound), "sort key " + key.column});
-      keys.push_back({at, key.descending, key.nulls_first});
-    }
-    std::optional<uint64_t> first_rows;
-    if (fetch) first_rows = *fetch > UINT64_MAX - skip ? UINT64_MAX : *fetch + skip;
-    plan = sort_plan(project(std::move(plan), std::move(with_keys)), std::move(keys), first_rows);
-  }
-  plan = limit_rows(std::move(plan), skip, fetch);
-  if (!late.empty()) plan = take_columns(dataset, std::move(plan), TRY(select_columns(dataset.schema(), late)));
+  return outline;
+}
 
+// Source: the rows of the table, with their early columns.
+Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
+  bool nothing = outline.early->fields.empty() && !outline.row_id;
+  return outline.among.scan(dataset,
+                            {.projection = outline.early,
+                             .fragments = fragments,
+                             .rows = outline.rows,
+                             .batch_size = batch_size,
+                             .with_row_id = outline.row_id,
+                             .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing});
+}
+
+// Source: the rows that are nearest to a vector. Only vectors are read to find them, and all else for them alone.
+Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
+  const Schema& table = *dataset.schema();
+  auto query = TRY(column_query(table, *nearest));
+  auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
+  PlanNodePtr rows = TRY(outline.among.scan(
+      dataset, {.projection = vectors,
+                .fragments = fragments,
+                .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
+                .with_row_id = outline.row_id,
+                .with_row_address = true}));
+  std::vector<NamedExpression> columns;
+  columns.push_back({TRY(bind_expression(column_path(split(nearest->column)), *rows->schema())), nearest->column});
+  for (size_t i = 1; i < rows->schema()->fields.size(); ++i) {
+    const std::string& name = rows->schema()->fields[i]->name;
+    columns.push_back({TRY(bind_expression(column(name), *rows->schema())), name});
+  }
+  // Rows that are skipped are found first.
+  uint64_t count = nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
+  rows = add_distances(project(std::move(rows), std::move(columns)), 0, std::move(query), count, nearest->range);
+  rows = take_columns(dataset, nearest_first(std::move(rows), count), outline.early);
+  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+}
+
+Result<PlanNodePtr> Scanner::sort(PlanNodePtr rows, const Outline& outline) const {
+  std::vector<SortKey> keys;
+  // Keys within structs become columns for as long as sorting takes.
+  std::vector<NamedExpression> with_keys;
+  for (const auto& field : rows->schema()->fields)
+    with_keys.push_back({TRY(bind_expression(column(field->name), *rows->schema())), field->name});
+  for (const Ordering& key : ordering) {
+    auto bound = TRY(bind_expression(column_path(split(key.column)), *rows->schema()));
+    size_t at = bound->column_index().value_or(with_keys.size());
+    if (at == with_keys.size()) with_keys.push_back({std::move(bound), "sort key " + key.column});
+    keys.push_back({at, key.descending, key.nulls_first});
+  }
+  return sort_plan(project(std::move(rows), std::move(with_keys)), std::move(keys), outline.first_rows());
+}
+
+Result<PlanNodePtr> Scanner::plan() const {
+  Outline outline = TRY(this->outline());
+  PlanNodePtr rows = TRY(nearest ? search(outline) : scan(outline));
+  if (!ordering.empty()) rows = TRY(sort(std::move(rows), outline));
+  rows = limit_rows(std::move(rows), outline.skip, outline.fetch);
+  rows = take_columns(dataset, std::move(rows), outline.late);
   std::vector<NamedExpression> result;
-  for (const std::string& path : output)
-    result.push_back({TRY(bind_expression(column_path(split(path)), *plan->schema())), path});
-  return project(std::move(plan), std::move(result));
+  for (const std::string& path : outline.output)
+    result.push_back({TRY(bind_expression(column_path(split(path)), *rows->schema())), path});
+  return project(std::move(rows), std::move(result));
 }
 
 Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {

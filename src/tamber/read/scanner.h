@@ -4,9 +4,9 @@
 #include <variant>
 
 #include "platform/engine/plan.h"
+#include "tamber-linalg/nearest.h"
 #include "tamber-query/planner.h"
 #include "tamber/dataset/dataset.h"
-#include "tamber/read/nearest.h"
 
 namespace tamber {
 
@@ -64,8 +64,12 @@ struct Scanner {
 
  private:
   struct Condition;
+  struct Outline;
   Result<Condition> condition() const;
-  Result<PlanNodePtr> nearest_plan(const Condition& condition, bool row_id) const;
+  Result<Outline> outline() const;
+  Result<PlanNodePtr> scan(const Outline& outline) const;
+  Result<PlanNodePtr> search(const Outline& outline) const;
+  Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;
 };
 
 }  // namespace tamber

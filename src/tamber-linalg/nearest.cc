@@ -1,4 +1,4 @@
-#include "tamber/read/nearest.h"
+#include "tamber-linalg/nearest.h"
 
 #include <algorithm>
 #include <atomic>
@@ -110,10 +110,13 @@ const ArrowFieldPtr& distance_field() {
   return *made;
 }
 
-PlanNodePtr nearest_rows(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count, DistanceRange range) {
-  auto distances = std::make_shared<const DistanceNode>(std::move(input), vectors, std::move(query), count, range);
-  size_t last = distances->schema()->fields.size() - 1;
-  return sort_plan(std::move(distances), {{.column = last, .nulls_first = false}}, count);
+PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count, DistanceRange range) {
+  return std::make_shared<const DistanceNode>(std::move(input), vectors, std::move(query), count, range);
+}
+
+PlanNodePtr nearest_first(PlanNodePtr input, uint64_t count) {
+  size_t distance = input->schema()->fields.size() - 1;
+  return sort_plan(std::move(input), {{.column = distance, .nulls_first = false}}, count);
 }
 
 }  // namespace tamber

@@ -1,0 +1,87 @@
+#include "platform/engine/union.h"
+
+namespace tamber::platform {
+namespace {
+
+class UnionTasks final : public BatchTasks {
+ public:
+  UnionTasks(ArrowSchemaPtr schema, std::vector<BatchTasksPtr> inputs)
+      : schema_(std::move(schema)), inputs_(std::move(inputs)) {
+    for (const auto& input : inputs_) at_once_ = std::max(at_once_, input->at_once());
+  }
+
+  Result<std::optional<BatchWork>> next() override {
+    for (; at_ < inputs_.size(); inputs_[at_++] = nullptr)
+      if (auto work = TRY(inputs_[at_]->next()))
+        return BatchWork([schema = schema_, work = *std::move(work)]() mutable -> Result<RecordBatch> {
+          auto batch = TRY(work());
+          batch.schema = std::move(schema);
+          return batch;
+        });
+    return std::nullopt;
+  }
+  size_t at_once() const override { return at_once_; }
+
+ private:
+  ArrowSchemaPtr schema_;
+  std::vector<BatchTasksPtr> inputs_;
+  size_t at_once_ = 1;  // as many as the input that takes most
+  size_t at_ = 0;
+};
+
+// For inputs that are no work for many threads.
+class UnionStream final : public BatchStream {
+ public:
+  UnionStream(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> inputs)
+      : schema_(std::move(schema)), inputs_(std::move(inputs)) {}
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    for (; at_ < inputs_.size(); inputs_[at_++] = nullptr)
+      if (auto batch = TRY(inputs_[at_]->next())) {
+        batch->schema = schema_;
+        return batch;
+      }
+    return std::nullopt;
+  }
+
+ private:
+  ArrowSchemaPtr schema_;
+  std::vector<BatchStreamPtr> inputs_;
+  size_t at_ = 0;
+};
+
+class UnionNode final : public PlanNode {
+ public:
+  explicit UnionNode(std::vector<PlanNodePtr> inputs) : inputs_(std::move(inputs)) {}
+  std::string describe() const override { return "Union"; }
+  const ArrowSchemaPtr& schema() const override { return inputs_[0]->schema(); }
+  std::span<const PlanNodePtr> inputs() const override { return inputs_; }
+
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    if (auto shared = TRY(tasks(context))) return run_ahead(schema(), std::move(shared));
+    std::vector<BatchStreamPtr> streams;
+    for (const auto& input : inputs_) streams.push_back(TRY(input->execute(context)));
+    return std::make_unique<UnionStream>(schema(), std::move(streams));
+  }
+  Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
+    std::vector<BatchTasksPtr> all;
+    for (const auto& input : inputs_) {
+      all.push_back(TRY(input->tasks(context)));
+      if (!all.back()) return nullptr;
+    }
+    return std::make_unique<UnionTasks>(schema(), std::move(all));
+  }
+
+ private:
+  std::vector<PlanNodePtr> inputs_;
+};
+
+}  // namespace
+
+PlanNodePtr unite_rows(std::vector<PlanNodePtr> inputs) {
+  if (inputs.size() == 1) return std::move(inputs[0]);
+  return std::make_shared<const UnionNode>(std::move(inputs));
+}
+
+}  // namespace tamber::platform
