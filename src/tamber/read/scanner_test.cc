@@ -6,6 +6,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
 #include "tamber-core/row_ids.h"
+#include "tamber/read/scan.h"
 #include "tamber/read/take.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
@@ -136,6 +137,30 @@ TEST(Scanner, FindsWholeRows) {
                                                               << read(scanner).rows.substr(0, 400);
     }
   }
+}
+
+// Nothing else is read, and rows are tested only where more were found than fulfil the condition.
+TEST(Scan, LooksOnlyAtTheRowsThatWereFound) {
+  RowsFound found{.exact = {0}};
+  for (uint32_t offset : {3, 4, 9'000}) found.rows.insert(row_address(0, offset));
+  for (uint32_t offset : {9, 10, 11, 12}) found.rows.insert(row_address(1, offset));
+  RoaringBitmap others;
+  others.insert_range(0, kRows - 5);
+  found.rows.insert(2, {others, true});
+  Planner planner(table().schema()->to_arrow());
+  auto ids = [&](std::vector<std::string> columns) {
+    auto condition = planner.parse_filter("id % 2 = 0", TrailingText::Refuse).value();
+    ScanOptions options{.projection = std::make_shared<const Schema>(table().schema()->project(columns).value()),
+                        .found = std::make_shared<const RowsFound>(found)};
+    auto stream = scan_where(table(), options, condition).value()->execute({}).value();
+    return concat(stream->schema(), collect(*stream).value()).value();
+  };
+  EXPECT_EQ(to_json(ids({"id"})), R"([{"id":3},{"id":4},{"id":9000},{"id":10012},{"id":29996},{"id":29998}])");
+  EXPECT_EQ(
+      to_json(ids({"place"})),
+      R"([{"place":{"x":-3,"y":-3}},{"place":{"x":-4,"y":-4}},{"place":{"x":-9000,"y":-9000}},)"
+      R"({"place":{"x":-10012,"y":-10012}},{"place":{"x":-29996,"y":-29996}},{"place":{"x":-29998,"y":-29998}}])");
+  EXPECT_EQ(ids({}).num_rows, 5u);  // a column must tell how many there are, so all are tested
 }
 
 TEST(TakeRows, GivesThemInTheOrderOfTheirAddresses) {
