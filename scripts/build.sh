@@ -10,14 +10,15 @@ kind=$1
 shift
 tree=build/$kind
 case $kind in
-  release) options=(-DCMAKE_CXX_FLAGS="-O2 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
-  check) options=(-DCMAKE_CXX_FLAGS=-O1 -DTAMBER_SANITIZE=address,undefined) ;;
-  thread) options=(-DCMAKE_CXX_FLAGS=-O1 -DTAMBER_SANITIZE=thread) ;;
+  release) options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
+  check) options=(-DCMAKE_CXX_FLAGS="-O1 -g" -DTAMBER_SANITIZE=address,undefined) ;;
+  thread) options=(-DCMAKE_CXX_FLAGS="-O1 -g1" -DTAMBER_SANITIZE=thread) ;;
   *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
 esac
 mkdir -p "${tree%/*}"
 if [[ ! -f $tree/build.ninja || scripts/build.sh -nt $tree/build.ninja ]]; then
   cmake -S . -B "$tree" -G Ninja -DCMAKE_BUILD_TYPE= "${options[@]}" >"$tree.log" 2>&1 ||
     { cat "$tree.log"; exit 1; }
+  ln -sf "$kind/compile_commands.json" build/compile_commands.json  # where editors look for it
 fi
 NINJA_STATUS="[$kind %f/%t] " ninja -C "$tree" ${JOBS:+-j "$JOBS"} "$@" | { grep -v '^ninja: Entering' || true; }

@@ -4,7 +4,7 @@
 
 #include <deque>
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/schema_messages.h"
 #include "tamber-encoding/encodings.pb.h"
@@ -149,7 +149,7 @@ FileWriter::~FileWriter() = default;
 Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWriterOptions options) {
   const FileFormat& format = *TRY(find_format(options.version));
   if (!options.max_page_bytes)
-    options.max_page_bytes = environment_number("TAMBER_FILE_WRITER_MAX_PAGE_BYTES", 32 << 20, 1);
+    options.max_page_bytes = kPageBytes.value();
   TRY(schema.validate());
   TRY(format.check_storable(schema));
   Metadata metadata = std::exchange(schema.metadata, {});

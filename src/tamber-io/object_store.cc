@@ -3,8 +3,8 @@
 #include <charconv>
 #include <unordered_set>
 
-#include "platform/base/environment.h"
 #include "platform/base/log.h"
+#include "platform/base/settings.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -63,7 +63,7 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
       referee_(std::move(referee)),
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)) {
-  traits_.at_once = environment_number("TAMBER_IO_THREADS", traits_.at_once, 1);
+  traits_.at_once = kStoreRequests.value_or(traits_.at_once);
   traits_.block_size = options.block_size.value_or(traits_.block_size);
 }
 
@@ -74,7 +74,7 @@ ObjectStorePtr ObjectStore::scratch() { return std::make_shared<ObjectStore>(mak
 ObjectStorePtr ObjectStore::memory() { return std::make_shared<ObjectStore>(make_memory_store()); }
 
 uint64_t ObjectStore::max_read_size() {
-  static const uint64_t size = environment_number("TAMBER_MAX_IOP_SIZE", 16 << 20, 1);
+  static const uint64_t size = kLargestRead.value();
   return size;
 }
 

@@ -1,6 +1,6 @@
 #include "tamber-io/writer.h"
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 
 namespace tamber {
 namespace {
@@ -9,7 +9,7 @@ constexpr uint64_t kSmallestPart = 5 << 20;
 constexpr uint64_t kLargestPart = uint64_t{5} << 30;
 
 Result<uint64_t> first_part_size() {
-  uint64_t size = environment_number("TAMBER_INITIAL_UPLOAD_SIZE", kSmallestPart);
+  uint64_t size = kFirstUploadPart.value();
   if (size < kSmallestPart) return fail(kBadSetting, "TAMBER_INITIAL_UPLOAD_SIZE must be at least 5MB");
   if (size > kLargestPart) return fail(kBadSetting, "TAMBER_INITIAL_UPLOAD_SIZE must be at most 5GB");
   return size;
@@ -68,7 +68,7 @@ Result<WrittenObject> ObjectWriter::finish() {
 }
 
 Result<> ObjectWriter::send_part(Buffer part) {
-  static const size_t in_flight_most = environment_number("TAMBER_UPLOAD_CONCURRENCY", 10, 1);
+  static const size_t in_flight_most = kUploadsAtOnce.value();
   if (!upload_) upload_ = TRY(client_->start_upload(path_));
   TRY(collect(in_flight_most - 1));
   size_t index = next_part_++;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 
 namespace tamber::platform {
 namespace {
@@ -53,7 +53,7 @@ spdlog::logger& logger() {
 }  // namespace
 
 bool log_enabled(LogLevel level, std::string_view target) {
-  static const auto* rules = new std::vector<Rule>(parse_rules(environment("TAMBER_LOG").value_or("")));
+  static const auto* rules = new std::vector<Rule>(parse_rules(environment(kLogRules).value_or("")));
   const Rule* best = &rules->front();
   for (const Rule& rule : *rules)
     if (target.starts_with(rule.target) && rule.target.size() >= best->target.size()) best = &rule;

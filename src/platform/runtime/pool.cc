@@ -10,8 +10,8 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/base/environment.h"
 #include "platform/base/log.h"
+#include "platform/base/settings.h"
 
 namespace tamber::platform {
 namespace {
@@ -101,7 +101,7 @@ Pool& compute() {
 
 Pool& io() {
   static auto* pool = [] {
-    size_t most = environment_number("TAMBER_PROCESS_IO_THREADS_LIMIT", 128);
+    size_t most = kMostIoThreads.value();
     return new ThreadPool("tamber-io", most ? most : SIZE_MAX);  // 0 lifts the limit
   }();
   return *pool;
@@ -110,12 +110,12 @@ Pool& io() {
 size_t compute_width() {
   static const size_t width = [] {
     size_t cores = std::max(1u, std::thread::hardware_concurrency());
-    size_t reserved = environment_number("TAMBER_IO_CORE_RESERVATION", 0);
+    size_t reserved = kReservedCores.value();
     if (reserved >= cores)
       log_warning("tamber::runtime",
                   "Number of CPUs is less than or equal to the number of IO core reservations. This is not a supported "
                   "configuration. using 1 CPU for compute intensive tasks.");
-    return environment_number("TAMBER_CPU_THREADS", reserved < cores ? cores - reserved : 1, 1, 1024);
+    return kCpuThreads.value_or(reserved < cores ? cores - reserved : 1);
   }();
   return width;
 }

@@ -8,7 +8,7 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "tamber-encoding/encodings.pb.h"
 
 namespace tamber::v2_0 {
@@ -168,7 +168,7 @@ class PageEncoder {
 
   // Few distinct texts become one byte a row. Key 0 is null, so there is room for 255 of them.
   Result<std::optional<ArrayEncoding>> try_dictionary(std::span<const ArrayPtr> arrays) {
-    uint64_t threshold = environment_number("TAMBER_DICT_ENCODING_THRESHOLD", 100);
+    uint64_t threshold = kDictionaryRows.value();
     size_t rows = count_rows(arrays);
     if (rows < threshold) return std::nullopt;
     uint64_t too_many = std::min<uint64_t>(threshold, 256);

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <set>
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "platform/base/log.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/task.h"
@@ -316,7 +316,7 @@ constexpr uint64_t kMemory = uint64_t(1) << 30;
 Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& params, const TaskContext& context,
                                        std::optional<ScratchFolder>& scratch) {
   size_t width = compute_width();
-  uint64_t own = std::min(environment_number("TAMBER_FTS_PARTITION_SIZE", 256, 1, 1 << 20) << 20, kMemory / width);
+  uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
   auto stream = TRY(rows.execute(context));
   std::vector<TextSource> sources;
   uint64_t next_scratch = 0;

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/row_moves.h"
 #include "tamber-index/text/partition.h"
@@ -243,7 +243,7 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
 }
 
 Result<> write_text_index(std::vector<TextSource> sources, const TextParams& params, const IndexFolder& into) {
-  uint64_t target = environment_number("TAMBER_FTS_TARGET_SIZE", 4096, 1, 1 << 20) << 20;
+  uint64_t target = kTextPartitionMib.value() << 20;
   std::vector<uint64_t> ids;
   for (size_t begin = 0, end = 0; begin < sources.size(); begin = end) {
     // Documents and the texts of tokens have numbers of 32 bits in a partition.

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "platform/base/environment.h"
 #include "platform/base/log.h"
+#include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber/dataset/fragment.h"
@@ -115,7 +115,7 @@ class ScanTasks final : public BatchTasks {
   size_t at_once() const override {
     const StoreTraits& store = dataset_.store()->traits();
     if (!store.remote) return compute_width();
-    uint64_t buffer = environment_number("TAMBER_DEFAULT_IO_BUFFER_SIZE", 256 << 20, 1);
+    uint64_t buffer = kScanBufferBytes.value();
     uint64_t batch = std::max<uint64_t>(row_width(*options_.projection).sum * *options_.batch_size, 1);
     return std::max<size_t>(std::min(options_.io_buffer_bytes.value_or(buffer) / batch, store.at_once),
                             compute_width());
@@ -150,7 +150,7 @@ class ScanTasks final : public BatchTasks {
   Result<> begin() {
     scheduler_.emplace(dataset_.store());
     parts_ = TRY(select_parts(dataset_, options_));
-    size_t ahead = environment_number("TAMBER_DEFAULT_FRAGMENT_READAHEAD", 2 * dataset_.store()->traits().at_once);
+    size_t ahead = kFragmentsAhead.value_or(2 * dataset_.store()->traits().at_once);
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       const Part& part = parts_[at_];
@@ -219,7 +219,7 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
                       std::shared_ptr<const RowFilter> filter = {}) {
   if (!options.fragments) options.fragments = dataset.manifest()->fragments;
   uint64_t wanted = options.batch_size.value_or(good_size);
-  options.batch_size = static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", wanted, 1, UINT32_MAX));
+  options.batch_size = static_cast<uint32_t>(kScanBatchRows.value_or(wanted));
   return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
 }
 

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "platform/engine/count.h"
 #include "platform/engine/filter.h"
 #include "platform/engine/limit.h"
@@ -269,8 +269,7 @@ Result<PlanNodePtr> Scanner::plan() const {
 
 Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
   TaskContext context = given;
-  if (!context.memory && !environment("TAMBER_BYPASS_SPILLING"))
-    context.memory = std::make_shared<MemoryPool>(environment_number("TAMBER_MEM_POOL_SIZE", 100 << 20, 1));
+  if (!context.memory && !environment(kNoSpilling)) context.memory = std::make_shared<MemoryPool>(kQueryMemory.value());
   return TRY(plan())->execute(context);
 }
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "tamber-core/projection.h"
 
 namespace tamber {
@@ -30,9 +30,7 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
   if (schema.fields.empty() && !read.with_row_id) read.with_row_address = true;
 
   FragmentReader reader = TRY(fragment.open(schema, read));
-  uint32_t batch_size =
-      options.batch_size ? *options.batch_size
-                         : static_cast<uint32_t>(environment_number("TAMBER_DEFAULT_BATCH_SIZE", 8192, 1, UINT32_MAX));
+  uint32_t batch_size = options.batch_size ? *options.batch_size : static_cast<uint32_t>(kScanBatchRows.value());
   auto rows = std::make_shared<FragmentRead>(TRY(reader.read({}, batch_size)));
   LookAhead<Input> inputs(compute_width(), [rows, end = uint64_t(0)]() mutable -> Result<std::optional<Task<Input>>> {
     auto batch = rows->next();
