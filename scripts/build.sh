@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Builds one kind of tree: `scripts/build.sh KIND [TARGET…]`, by default all of it.
 #   release  the addon as users run it, and the benchmarks
-#   check    the C++ tests under AddressSanitizer and UndefinedBehaviorSanitizer
+#   check    the C++ tests under AddressSanitizer and much of UndefinedBehaviorSanitizer
 #   thread   the C++ tests under ThreadSanitizer
 # JOBS limits parallel compilers. To keep the trees on another disk, make build/ a link.
 set -euo pipefail
@@ -11,7 +11,9 @@ shift
 tree=build/$kind
 case $kind in
   release) options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
-  check) options=(-DCMAKE_CXX_FLAGS="-O1 -g" -DTAMBER_SANITIZE=address,undefined) ;;
+  # Without the checks of pointers, which take as long to compile as all else and find little that the first one misses.
+  check) options=(-DCMAKE_CXX_FLAGS="-O1 -g1"
+                  -DTAMBER_SANITIZE=address,signed-integer-overflow,shift,integer-divide-by-zero,bounds,bool,enum) ;;
   thread) options=(-DCMAKE_CXX_FLAGS="-O1 -g1" -DTAMBER_SANITIZE=thread) ;;
   *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
 esac
