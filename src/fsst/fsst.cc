@@ -1,0 +1,311 @@
+#include "fsst/fsst.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <random>
+#include <unordered_map>
+
+namespace tamber {
+namespace {
+
+constexpr size_t kMostSymbols = 255, kMostLength = 8;
+constexpr uint8_t kEscape = 255;
+
+// How a stored table begins. The symbols follow, eight bytes each, then their lengths; the rest is zero.
+struct StoredHeader {
+  uint8_t symbols;
+  uint8_t terminator;  // a byte that only a symbol of its own may have
+  uint8_t prefixes;    // the first so many symbols have two bytes, and longer ones begin with them
+  uint8_t packed;      // 0: texts are stored as they are
+  uint32_t magic;
+};
+constexpr uint32_t kMagic = 0x46535354;
+
+std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+std::unexpected<Error> invalid() { return damaged("the input buffer is not a valid FSST compressed data"); }
+
+// The next eight bytes, the first lowest; zeros behind the end.
+uint64_t load(const uint8_t* at, const uint8_t* end) {
+  uint64_t word = 0;
+  if (end - at >= 8) [[likely]]
+    std::memcpy(&word, at, 8);
+  else
+    std::memcpy(&word, at, end - at);
+  return word;
+}
+
+struct Symbol {
+  uint64_t bytes = 0;  // the first lowest; zeros behind the last
+  size_t length = 0;
+
+  bool operator==(const Symbol&) const = default;
+  bool has(uint8_t byte) const {
+    for (size_t i = 0; i < length; ++i)
+      if (static_cast<uint8_t>(bytes >> i * 8) == byte) return true;
+    return false;
+  }
+  // This one, which has room, and as much of the next as fits.
+  Symbol operator+(const Symbol& next) const {
+    return {bytes | next.bytes << length * 8, std::min(length + next.length, kMostLength)};
+  }
+};
+struct SymbolHash {
+  size_t operator()(const Symbol& symbol) const { return (symbol.bytes ^ symbol.length) * 0x9E3779B97F4A7C15 >> 24; }
+};
+
+// Finds a long symbol with which some bytes begin. It need not be the longest: symbols of three bytes and more have
+// their place by the first three, and each place has room for one.
+class SymbolIndex {
+ public:
+  // Symbols have the codes below; from here on every byte has one too, for where no symbol fits.
+  static constexpr uint16_t kBytes = 256, kCodes = 512;
+  struct Match {
+    uint16_t code;
+    uint16_t length;
+  };
+
+  SymbolIndex() {
+    for (uint16_t byte = 0; byte < 256; ++byte) singles_[byte] = {static_cast<uint16_t>(kBytes + byte), 1};
+    for (size_t pair = 0; pair < pairs_.size(); ++pair) pairs_[pair] = singles_[pair & 0xFF];
+  }
+
+  // Gives the symbol the next code, unless its place is taken.
+  void add(const Symbol& symbol) {
+    Match match{static_cast<uint16_t>(symbols_.size()), static_cast<uint16_t>(symbol.length)};
+    if (symbol.length == 1) {
+      singles_[symbol.bytes] = match;
+      for (size_t pair = symbol.bytes; pair < pairs_.size(); pair += 256)
+        if (pairs_[pair].length == 1) pairs_[pair] = match;
+    } else if (symbol.length == 2) {
+      pairs_[symbol.bytes] = match;
+    } else {
+      Long& place = longs_[place_of(symbol.bytes)];
+      if (place.mask) return;
+      place = {symbol.bytes, ~uint64_t(0) >> (kMostLength - symbol.length) * 8, match};
+    }
+    symbols_.push_back(symbol);
+  }
+
+  const std::vector<Symbol>& symbols() const { return symbols_; }
+  Symbol operator[](size_t code) const { return code < kBytes ? symbols_[code] : Symbol{code - kBytes, 1}; }
+
+  // `word` is what comes next, of which only `left` bytes count.
+  Match find(uint64_t word, size_t left) const {
+    const Long& place = longs_[place_of(word)];
+    if ((word & place.mask) == place.bytes && place.match.length <= left) return place.match;
+    return left > 1 ? pairs_[word & 0xFFFF] : singles_[word & 0xFF];
+  }
+
+ private:
+  struct Long {
+    uint64_t bytes = 1;  // which nothing equals while the mask is 0
+    uint64_t mask = 0;
+    Match match = {};
+  };
+  static size_t place_of(uint64_t word) {
+    uint32_t hash = static_cast<uint32_t>(word & 0xFFFFFF) * 2971215073u;
+    return (hash ^ hash >> 15) % 1024;
+  }
+
+  std::vector<Symbol> symbols_;
+  std::array<Match, 256> singles_;
+  std::vector<Match> pairs_ = std::vector<Match>(1 << 16);
+  std::array<Long, 1024> longs_;
+};
+
+using Sample = std::vector<std::span<const uint8_t>>;
+
+// Pieces of texts from all over. The same texts give the same sample, and so the same file.
+Sample sample_of(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
+  constexpr size_t kEnough = 16 << 10, kPiece = 512;
+  Sample sample;
+  std::minstd_rand random;
+  std::uniform_int_distribution<size_t> anywhere(0, bytes.size() - 1);
+  for (size_t size = 0; size < kEnough; size += sample.back().size()) {
+    size_t at = offsets.front() + anywhere(random);
+    size_t end = *std::ranges::upper_bound(offsets, at), begin = *std::prev(std::ranges::upper_bound(offsets, at));
+    if (end - begin > kPiece) begin = std::min(at, end - kPiece);
+    sample.push_back(bytes.subspan(begin - offsets.front(), std::min(end - begin, kPiece)));
+  }
+  return sample;
+}
+
+uint8_t rarest_byte(const Sample& sample) {
+  std::array<size_t, 256> counts = {};
+  for (auto text : sample)
+    for (uint8_t byte : text) ++counts[byte];
+  return static_cast<uint8_t>(std::ranges::min_element(counts) - counts.begin());
+}
+
+// Starts with no symbols, and joins those that follow each other often, round by round.
+std::vector<Symbol> make_symbols(const Sample& sample, uint8_t terminator) {
+  constexpr size_t kCodes = SymbolIndex::kCodes;
+  std::vector<Symbol> best;
+  int64_t most_saved = INT64_MIN;
+  SymbolIndex index;
+  // A symbol must be seen more often from round to round. The last one only looks at what the others have made.
+  for (size_t least : {0, 1, 2, 3, 4, 5}) {
+    std::array<uint32_t, kCodes> counts = {};
+    std::vector<uint32_t> pairs(kCodes * kCodes);
+    int64_t saved = 0;
+    for (auto text : sample) {
+      uint32_t* after = nullptr;  // what follows the symbol before
+      const uint8_t* end = text.data() + text.size();
+      for (const uint8_t* at = text.data(); at < end;) {
+        auto [code, length] = index.find(load(at, end), end - at);
+        saved += length - 1 - (code >= SymbolIndex::kBytes);
+        // The first byte alone may turn out to be the better symbol.
+        uint16_t first = SymbolIndex::kBytes + *at;
+        ++counts[code];
+        if (length > 1) ++counts[first];
+        if (after) ++after[code];
+        if (after && length > 1) ++after[first];
+        after = &pairs[code * kCodes];
+        at += length;
+      }
+    }
+    if (saved >= most_saved) {
+      most_saved = saved;
+      best = index.symbols();
+    }
+    if (least == 5) break;
+
+    std::unordered_map<Symbol, uint64_t, SymbolHash> gains;
+    auto offer = [&](const Symbol& symbol, uint64_t count) {
+      if (count >= least) gains[symbol] += count * symbol.length;
+    };
+    for (size_t code = 0; code < kCodes; ++code) {
+      if (counts[code] == 0) continue;
+      Symbol symbol = index[code];
+      // A byte without a symbol takes two.
+      offer(symbol, symbol.length == 1 ? counts[code] * 8 : counts[code]);
+      if (symbol.length == kMostLength || symbol.has(terminator)) continue;
+      for (size_t next = 0; next < kCodes; ++next)
+        if (uint32_t count = pairs[code * kCodes + next])
+          if (Symbol second = index[next]; !second.has(terminator)) offer(symbol + second, count);
+    }
+    std::vector<std::pair<Symbol, uint64_t>> candidates(gains.begin(), gains.end());
+    std::ranges::sort(candidates, {}, [](const auto& candidate) {
+      return std::tuple(~candidate.second, candidate.first.bytes, candidate.first.length);
+    });
+    index = {};
+    for (const auto& [symbol, gain] : candidates) {
+      index.add(symbol);
+      if (index.symbols().size() == kMostSymbols) break;
+    }
+  }
+  return best;
+}
+
+// Symbols of two bytes come first, of these the ones with which longer symbols begin, and single bytes last. Tells how
+// many there are of the first kind.
+size_t arrange(std::vector<Symbol>& symbols) {
+  std::ranges::stable_sort(symbols, {}, [](const Symbol& symbol) { return (symbol.length + 6) % 8; });
+  auto longer = std::ranges::find_if(symbols, [](const Symbol& symbol) { return symbol.length != 2; });
+  auto others = std::stable_partition(symbols.begin(), longer, [&](const Symbol& pair) {
+    return std::any_of(longer, symbols.end(), [&](const Symbol& symbol) {
+      return symbol.length > 2 && (symbol.bytes & 0xFFFF) == pair.bytes;
+    });
+  });
+  return others - symbols.begin();
+}
+
+std::string store(const std::vector<Symbol>& symbols, uint8_t terminator, size_t prefixes) {
+  StoredHeader header{static_cast<uint8_t>(symbols.size()), terminator, static_cast<uint8_t>(prefixes), 1, kMagic};
+  std::string stored(reinterpret_cast<const char*>(&header), sizeof header);
+  for (const Symbol& symbol : symbols) stored.append(reinterpret_cast<const char*>(&symbol.bytes), 8);
+  for (const Symbol& symbol : symbols) stored.push_back(static_cast<char>(symbol.length));
+  stored.resize(SymbolTable::kStoredSize);
+  return stored;
+}
+
+}  // namespace
+
+Result<PackedTexts> pack_texts(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
+  if (bytes.size() > size_t(2) << 30) return fail(kNotSupported, "more than 2 GiB of text in a page");
+  PackedTexts packed;
+  SymbolIndex index;
+  uint8_t terminator = 0;
+  size_t prefixes = 0;
+  if (!bytes.empty()) {
+    Sample sample = sample_of(offsets, bytes);
+    terminator = rarest_byte(sample);
+    std::vector<Symbol> symbols = make_symbols(sample, terminator);
+    prefixes = arrange(symbols);
+    for (const Symbol& symbol : symbols) index.add(symbol);
+  }
+  packed.table = store(index.symbols(), terminator, prefixes);
+
+  // Every byte may take two, and the last one is followed by a store that doesn't count.
+  MutableBuffer codes(bytes.size() * 2 + 1);
+  uint8_t* to = codes.data();
+  packed.offsets.reserve(offsets.size());
+  packed.offsets.push_back(0);
+  const uint8_t *at = bytes.data(), *all = bytes.data() + bytes.size();
+  for (size_t i = 1; i < offsets.size(); ++i) {
+    for (const uint8_t* end = bytes.data() + (offsets[i] - offsets[0]); at < end;) {
+      auto [code, length] = index.find(load(at, all), end - at);
+      bool escaped = code >= SymbolIndex::kBytes;
+      to[0] = escaped ? kEscape : static_cast<uint8_t>(code);
+      to[1] = *at;
+      to += 1 + escaped;
+      at += length;
+    }
+    packed.offsets.push_back(static_cast<uint32_t>(to - codes.data()));
+  }
+  codes.resize(to - codes.data());
+  packed.bytes = std::move(codes).freeze();
+  return packed;
+}
+
+Result<SymbolTable> SymbolTable::parse(std::span<const uint8_t> stored) {
+  StoredHeader header;
+  if (stored.size() < sizeof header) return invalid();
+  std::memcpy(&header, stored.data(), sizeof header);
+  if ((header.magic & kMagic) != kMagic) return invalid();
+  if (stored.size() != kStoredSize)
+    return damaged(fmt::format("the symbol table buffer for FSST decoder must have size {}", kStoredSize));
+  SymbolTable table;
+  table.packed_ = header.packed & 1;
+  const uint8_t* symbols = stored.data() + sizeof header;
+  const uint8_t* lengths = symbols + header.symbols * 8;
+  std::memcpy(table.symbols_.data(), symbols, header.symbols * 8);
+  std::memcpy(table.lengths_.data(), lengths, header.symbols);
+  if (std::any_of(lengths, lengths + header.symbols,
+                  [](uint8_t length) { return length == 0 || length > kMostLength; }))
+    return invalid();
+  return table;
+}
+
+Result<> SymbolTable::unpack(std::span<const uint8_t> codes, MutableBuffer& text) const {
+  if (!packed_) {
+    text.append(codes.data(), codes.size());
+    return {};
+  }
+  // In pieces, since a text may become eight times as long, but hardly ever does.
+  constexpr size_t kPiece = 4096;
+  const uint8_t *at = codes.data(), *all = at + codes.size();
+  bool known = true;
+  while (at < all) {
+    const uint8_t* end = at + std::min<size_t>(all - at, kPiece);
+    size_t before = text.size();
+    text.resize(before + (end - at) * kMostLength);
+    uint8_t* to = text.data() + before;
+    while (at < end) {
+      uint8_t code = *at++;
+      if (code != kEscape) [[likely]] {
+        std::memcpy(to, &symbols_[code], 8);
+        to += lengths_[code];
+        known &= lengths_[code] != 0;
+      } else {
+        if (at == all) return invalid();
+        *to++ = *at++;
+      }
+    }
+    text.resize(to - text.data());
+  }
+  return known ? Result<>() : invalid();
+}
+
+}  // namespace tamber

@@ -1,0 +1,77 @@
+// One core packs and unpacks sentences, text by text, beside a copy of the same texts. Bytes are those of the texts.
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "fsst/fsst.h"
+
+namespace tamber {
+namespace {
+
+struct Sentences {
+  std::vector<uint32_t> offsets = {0};
+  std::string bytes;
+
+  // Words as often as in natural text: the k-th most common one 1/k as often as the first.
+  Sentences() {
+    std::mt19937 random(7);
+    std::vector<std::string> words(5000);
+    std::vector<double> weights;
+    for (std::string& word : words) {
+      for (size_t i = 2 + random() % 4; i > 0; --i) {
+        word += "bcdfghjklmnprstvw"[random() % 17];
+        word += "aeiou"[random() % 5];
+      }
+      weights.push_back(1.0 / (weights.size() + 1));
+    }
+    std::discrete_distribution<size_t> pick(weights.begin(), weights.end());
+    while (bytes.size() < 4 << 20) {
+      for (size_t i = 4 + random() % 12; i > 0; --i) bytes += words[pick(random)] + (i > 1 ? " " : ".");
+      offsets.push_back(static_cast<uint32_t>(bytes.size()));
+    }
+  }
+  std::span<const uint8_t> all() const { return {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}; }
+};
+const Sentences& sentences() {
+  static const Sentences made;
+  return made;
+}
+
+void BM_Pack(benchmark::State& state) {
+  size_t size = 0;
+  for (auto _ : state) size = pack_texts(sentences().offsets, sentences().all())->bytes.size();
+  state.SetBytesProcessed(state.iterations() * sentences().bytes.size());
+  state.counters["ratio"] = double(sentences().bytes.size()) / size;
+}
+BENCHMARK(BM_Pack)->Unit(benchmark::kMillisecond);
+
+template <class Append>
+void text_by_text(benchmark::State& state, std::span<const uint32_t> offsets, std::span<const uint8_t> bytes,
+                  const Append& append) {
+  MutableBuffer to;
+  for (auto _ : state) {
+    to.resize(0);
+    for (size_t i = 1; i < offsets.size(); ++i) append(bytes.subspan(offsets[i - 1], offsets[i] - offsets[i - 1]), to);
+  }
+  if (to.size() != sentences().bytes.size()) state.SkipWithError("lost texts");
+  state.SetBytesProcessed(state.iterations() * to.size());
+}
+
+void BM_Copy(benchmark::State& state) {
+  text_by_text(state, sentences().offsets, sentences().all(),
+               [](std::span<const uint8_t> text, MutableBuffer& to) { to.append(text.data(), text.size()); });
+}
+BENCHMARK(BM_Copy)->Unit(benchmark::kMillisecond);
+
+void BM_Unpack(benchmark::State& state) {
+  PackedTexts packed = pack_texts(sentences().offsets, sentences().all()).value();
+  SymbolTable table =
+      SymbolTable::parse({reinterpret_cast<const uint8_t*>(packed.table.data()), packed.table.size()}).value();
+  text_by_text(state, packed.offsets, packed.bytes.bytes(), [&](std::span<const uint8_t> codes, MutableBuffer& to) {
+    benchmark::DoNotOptimize(table.unpack(codes, to));
+  });
+}
+BENCHMARK(BM_Unpack)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace tamber
