@@ -1,0 +1,16 @@
+// What decoders say of pages that they cannot read. The subject, the file, is left to the caller.
+#pragma once
+
+#include "tamber-core/error.h"
+
+namespace tamber {
+
+inline std::unexpected<Error> damaged(std::string what) {
+  return fail(kCorruptFile, "", "a page is damaged: " + std::move(what));
+}
+
+inline std::unexpected<Error> too_many_bytes() {
+  return fail(kArrowError, "A single batch had more than i32::MAX values and so a large container type is required");
+}
+
+}  // namespace tamber
