@@ -79,6 +79,7 @@ test('new tables are stored as their database says', async (t) => {
   for (const [option, value, manifest] of [
     ['new_table_data_storage_version', 'stable', '1.manifest'],
     ['new_table_data_storage_version', '2.0', '1.manifest'],
+    ['new_table_data_storage_version', '2.1', '1.manifest'],
     ['new_table_enable_v2_manifest_paths', 'true', '18446744073709551614.manifest'],
   ]) {
     const directory = temporaryDirectory(t);
@@ -87,6 +88,36 @@ test('new tables are stored as their database says', async (t) => {
     await tamber.tableAdd.call(table, ipc(items), 'overwrite');
     assert.deepEqual(await search(table), items);
   }
+});
+
+test('files of version 2.1 serve a table through its whole life', async (t) => {
+  const database = await connect(t, [['new_table_data_storage_version', '2.1']]);
+  const rows = Array.from({ length: 3000 }, (_, id) => ({
+    id,
+    place: id % 3 ? { city: `city ${id % 7}`, spot: { x: id, y: id % 5 ? 0.5 : null } } : null,
+    tags: id % 4 ? Array.from({ length: id % 3 }, (_, i) => `tag ${i}`) : null,
+  }));
+  const { Field, Float64, Int32, List, Struct, Table, Utf8, vectorFromArray } = arrow;
+  const spot = new Struct([new Field('x', new Int32(), true), new Field('y', new Float64(), true)]);
+  const type = {
+    id: new Int32(),
+    place: new Struct([new Field('city', new Utf8(), true), new Field('spot', spot, true)]),
+    tags: new List(new Field('item', new Utf8(), true)),
+  };
+  const column = (name, some) => vectorFromArray(some.map((row) => row[name]), type[name]);
+  const table = (some) => new Table(Object.fromEntries(Object.keys(type).map((name) => [name, column(name, some)])));
+  const stored = await createTable(database, 't', table(rows.slice(0, 2000)));
+  await addRows(stored, table(rows.slice(2000)));
+  assert.deepEqual(await search(stored), rows);
+  assert.deepEqual(await search(stored, { _filter: 'place.spot.x = 7 OR id = 2999' }), [rows[7], rows[2999]]);
+  assert.equal(await tamber.tableCountRows.call(stored, 'place IS NULL'), 1000);
+
+  await tamber.tableDelete.call(stored, 'id >= 10');
+  await tamber.tableUpdate.call(stored, 'id = 4', { id: '40' });
+  await tamber.tableAddColumns.call(stored, [{ name: 'twice', valueSql: 'id * 2' }]);
+  await tamber.tableDropColumns.call(stored, ['place']);
+  const left = [0, 1, 2, 3, 5, 6, 7, 8, 9, 4].map((i) => ({ ...rows[i], id: i === 4 ? 40 : i }));
+  assert.deepEqual(await search(stored), left.map(({ id, tags }) => ({ id, tags, twice: id * 2 })));
 });
 
 test('tables in memory live as long as their connection', async () => {

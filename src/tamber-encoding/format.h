@@ -33,6 +33,9 @@ class ColumnReader {
   // be needed has been asked for by then. Errors of kind kCorruptFile leave their subject, the file, to the caller.
   virtual Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                 const FieldColumns& columns, PageBytes& bytes) const = 0;
+
+  // What reads will add to this and keep, roughly.
+  virtual size_t memory() const { return 0; }
 };
 
 // A page ready to be written. A buffer may come in pieces that follow each other: those of fixed width are the columns'
@@ -41,6 +44,7 @@ struct EncodedPage {
   std::string description;
   std::vector<std::vector<Buffer>> buffers;
   uint64_t num_rows = 0;
+  uint64_t first_row = 0;  // as the file records it; always 0 in version 2.0
 };
 
 // Takes the next rows of a column, mostly one page of them. They are encoded on any thread, and written in the order of
@@ -73,6 +77,9 @@ struct FileFormat {
 };
 
 Result<const FileFormat*> find_format(FileVersion version);
+
+// The part of check_storable() in which versions 2.0 and 2.1 agree.
+Result<> check_types(const Schema& schema);
 
 // The sum of the ranges' rows.
 uint64_t count_rows(std::span<const RowRange> rows);

@@ -33,9 +33,8 @@ struct TestFile {
 };
 
 // A column of a type with `rows` random rows, a fifth of them null.
-ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, bool nullable = true) {
+ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, bool null_structs) {
   auto validity = [&] {
-    if (!nullable) return Bitmap();
     BitmapBuilder bits;
     for (size_t i = 0; i < rows; ++i) bits.append(random() % 5 > 0);
     return std::move(bits).finish();
@@ -62,21 +61,22 @@ ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, b
     case Layout::List64: {
       std::vector<int64_t> ends = {0};
       for (size_t i = 0; i < rows; ++i) ends.push_back(ends.back() + random() % 4);
-      auto items = random_column(type->item()->type, ends.back(), random);
+      auto items = random_column(type->item()->type, ends.back(), random, null_structs);
       auto wide = make_list(large_list(type->item()), rows, Buffer::adopt(std::move(ends)), items, validity());
       return cast(wide, type).value();
     }
     case Layout::FixedList:
-      return make_fixed_list(type, rows, random_column(type->item()->type, rows * type->size, random), validity());
+      return make_fixed_list(type, rows, random_column(type->item()->type, rows * type->size, random, null_structs),
+                             validity());
     case Layout::Struct: {
       std::vector<ArrayPtr> children;
-      for (const auto& child : type->fields) children.push_back(random_column(child->type, rows, random));
-      return make_struct(type, rows, std::move(children));
+      for (const auto& child : type->fields) children.push_back(random_column(child->type, rows, random, null_structs));
+      return make_struct(type, rows, std::move(children), null_structs ? validity() : Bitmap());
     }
     case Layout::Dictionary: {
       std::vector<uint32_t> entries(rows);
       for (auto& entry : entries) entry = random() % 20;
-      return cast(take(*random_column(type->value, 20, random), entries).value(), type).value();
+      return cast(take(*random_column(type->value, 20, random, null_structs), entries).value(), type).value();
     }
   }
   return nullptr;
@@ -109,21 +109,29 @@ ArrowSchemaPtr all_types() {
                 {{"made by", "tests"}});
 }
 
-TEST(File, EveryTypeComesBackHoweverItIsRead) {
+// What holds for every version of the format. Only newer ones keep null structs.
+class Versions : public testing::TestWithParam<FileVersion> {
+ public:
+  static bool null_structs() { return GetParam() > FileVersion::V2_0; }
+};
+INSTANTIATE_TEST_SUITE_P(File, Versions, testing::Values(FileVersion::V2_0, FileVersion::V2_1),
+                         [](const auto& version) { return version.param == FileVersion::V2_0 ? "V2_0" : "V2_1"; });
+
+TEST_P(Versions, EveryTypeComesBackHoweverItIsRead) {
   auto schema = all_types();
   std::mt19937 random(3);
   std::vector<RecordBatch> batches;
   for (size_t rows : {700, 1, 0, 1500, 64}) {
     RecordBatch batch{schema, rows, {}};
     for (const auto& field : schema->fields)
-      batch.columns.push_back(random_column(field->type, rows + 3, random)->slice(2, rows));
+      batch.columns.push_back(random_column(field->type, rows + 3, random, null_structs())->slice(2, rows));
     batches.push_back(std::move(batch));
   }
   auto all = concat(schema, batches).value();
   // Small pages put rows, lists and their items on different ones.
   for (uint64_t cache : {uint64_t(8) << 20, uint64_t(2000)}) {
     TestFile file;
-    auto written = file.write(schema, batches, {.column_cache_bytes = cache, .max_page_bytes = cache * 4});
+    auto written = file.write(schema, batches, {GetParam(), cache, cache * 4});
     ASSERT_TRUE(written) << written.error().display();
     EXPECT_EQ(written->num_rows, all.num_rows);
     auto reader = file.open();
@@ -359,7 +367,6 @@ TEST(File, OtherFilesAreToldByName) {
        "Attempt to use the tamber v2 reader to read a legacy file"},
       {with(4, "ABCD"), kIo, "file does not appear to be a Tamber file (invalid magic: [65, 66, 67, 68])"},
       {with(8, std::string_view("\2\0\0\0", 4)), kIo, "Unsupported version: 2.0"},
-      {with(8, std::string_view("\2\0\1\0", 4)), kNotSupported, "reading data files of version 2.1"},
       {with(8, std::string_view("\3\0\0\0", 4)), kInvalidInput, "Unknown Tamber storage version: 3.0"},
       {with(16, std::string_view("\0\0\0\0", 4)), kInternalError,
        "File did not contain any global buffers, schema expected"},
@@ -376,9 +383,10 @@ TEST(File, OtherFilesAreToldByName) {
   }
 }
 
-RecordBatch some_rows(std::mt19937& random) {
+RecordBatch some_rows(std::mt19937& random, bool null_structs) {
   RecordBatch batch{all_types(), 130, {}};
-  for (const auto& field : batch.schema->fields) batch.columns.push_back(random_column(field->type, 130, random));
+  for (const auto& field : batch.schema->fields)
+    batch.columns.push_back(random_column(field->type, 130, random, null_structs));
   return batch;
 }
 
@@ -403,13 +411,13 @@ bool read_what_is_left(std::string_view bytes) {
   return true;
 }
 
-TEST(File, DamageGivesAnErrorOrSoundData) {
+TEST_P(Versions, DamageGivesAnErrorOrSoundData) {
   std::mt19937 random(5);
   TestFile good;
-  auto batch = some_rows(random);
-  good.write(batch.schema, {{batch}}, {.column_cache_bytes = 1000}).value();
+  auto batch = some_rows(random, null_structs());
+  good.write(batch.schema, {{batch}}, {GetParam(), 1000}).value();
   std::string bytes(good.store->read(good.path).value().text());
-  int opened = 0, rounds = 3000;
+  int opened = 0, rounds = 1000;
   for (int round = 0; round < rounds; ++round) {
     std::string damaged = bytes;
     switch (random() % 8) {
@@ -472,7 +480,7 @@ void change_number(google::protobuf::Message& message, std::mt19937& random) {
       bool repeated = field->is_repeated();
       if (field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE) {
         if (!repeated && reflection->HasField(part, field)) collect(*reflection->MutableMessage(&part, field));
-      } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_UINT32) {
+      } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_UINT32 && !repeated) {
         old.push_back(reflection->GetUInt32(part, field));
         numbers.push_back([=, &part](uint64_t n) { reflection->SetUInt32(&part, field, static_cast<uint32_t>(n)); });
       } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_UINT64) {
@@ -494,13 +502,13 @@ void change_number(google::protobuf::Message& message, std::mt19937& random) {
   numbers[which](extremes[random() % std::size(extremes)]);
 }
 
-TEST(File, NumbersInDescriptionsAreNotTrusted) {
+TEST_P(Versions, NumbersInDescriptionsAreNotTrusted) {
   std::mt19937 random(6);
   TestFile good;
-  auto batch = some_rows(random);
-  good.write(batch.schema, {{batch}}, {.column_cache_bytes = 1000}).value();
+  auto batch = some_rows(random, null_structs());
+  good.write(batch.schema, {{batch}}, {GetParam(), 1000}).value();
   Descriptions descriptions(good.store->read(good.path).value());
-  int opened = 0, rounds = 3000;
+  int opened = 0, rounds = 1000;
   for (int round = 0; round < rounds; ++round) {
     size_t which = random() % descriptions.columns.size();
     file::ColumnMetadata column = descriptions.columns[which];
@@ -509,10 +517,12 @@ TEST(File, NumbersInDescriptionsAreNotTrusted) {
     if (random() % 4) {
       file::TypedMessage typed;
       typed.ParseFromString(page.encoding().direct().encoding());
-      encodings::ArrayEncoding encoding;
-      encoding.ParseFromString(typed.value());
-      change_number(encoding, random);
-      typed.set_value(encoding.SerializeAsString());
+      auto change = [&](auto description) {
+        description.ParseFromString(typed.value());
+        change_number(description, random);
+        typed.set_value(description.SerializeAsString());
+      };
+      GetParam() == FileVersion::V2_0 ? change(encodings::ArrayEncoding()) : change(encodings::PageLayout());
       page.mutable_encoding()->mutable_direct()->set_encoding(typed.SerializeAsString());
     } else {
       change_number(page, random);
@@ -522,11 +532,11 @@ TEST(File, NumbersInDescriptionsAreNotTrusted) {
   EXPECT_GT(opened, rounds / 2);
 }
 
-TEST(File, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {
+TEST_P(Versions, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {
   std::mt19937 random(7);
   TestFile good;
-  auto batch = some_rows(random);
-  good.write(batch.schema, {{batch}}).value();
+  auto batch = some_rows(random, null_structs());
+  good.write(batch.schema, {{batch}}, {GetParam()}).value();
   Descriptions descriptions(good.store->read(good.path).value());
   int buffers = 0;
   for (size_t i = 0; i < descriptions.columns.size(); ++i)

@@ -38,8 +38,7 @@ Result<Footer> read_footer(const Buffer& tail) {
     return fail(kIo, fmt::format("file does not appear to be a Tamber file (invalid magic: [{}])",
                                  fmt::join(std::span(reinterpret_cast<const uint8_t*>(footer.magic), 4), ", ")));
   auto version = TRY(file_version({footer.major, footer.minor}));
-  if (version == FileVersion::V2_1) return fail(kNotSupported, "reading data files of version 2.1");
-  if (footer.major != 0 || footer.minor != 3)
+  if (version != FileVersion::V2_1 && (footer.major != 0 || footer.minor != 3))
     return fail(kIo, fmt::format("Unsupported version: {}.{}", footer.major, footer.minor));
   return footer;
 }
@@ -123,7 +122,11 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
   auto descriptor = TRY(decode<file::FileDescriptor>(TRY(tail.get(described)).bytes()));
   metadata.schema = TRY(from_message(descriptor.schema()));
   metadata.num_rows = descriptor.length();
+  metadata.version = TRY(file_version({footer.major, footer.minor}));
   metadata.format = TRY(find_format(metadata.version));
+  if (metadata.version >= FileVersion::V2_1)
+    for (const ByteRange& buffer : metadata.global_buffers)
+      if (buffer.begin % kPageAlignment != 0) return damaged("a buffer does not lie where buffers begin");
   std::vector<std::vector<PageRecord>> columns;
   for (const ByteRange& range : TRY(read_table(TRY(tail.get(column_table)), size))) {
     auto column = TRY(decode<file::ColumnMetadata>(TRY(tail.get(range)).bytes()));
@@ -133,7 +136,7 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
       for (const ByteRange& buffer : page.buffers) bytes += buffer.size();
   }
   metadata.columns = TRY(metadata.format->read(std::move(columns)));
-  metadata.memory = 2 * tail.bytes.size() + memory_size(metadata.schema);
+  metadata.memory = 2 * tail.bytes.size() + memory_size(metadata.schema) + metadata.columns->memory();
   return metadata;
 }
 

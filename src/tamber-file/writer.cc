@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
 #include <deque>
 
+#include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/schema_messages.h"
@@ -21,12 +23,22 @@ std::string typed(std::string_view type, std::string message) {
   return wrapped.SerializeAsString();
 }
 
+void warn_of_new_version() {
+  static std::atomic_flag warned;
+  if (!warned.test_and_set())
+    log_warning("tamber_file::v2::writer",
+                "You have requested an unstable format version.  Files written with this format version may not be "
+                "readable in the future!  This is a development feature and should only be used for experimentation "
+                "and never for production data.");
+}
+
 }  // namespace
 
 struct FileWriter::State {
   ObjectWriter object;
   Schema schema;
   Metadata metadata;
+  FileVersion version;
   const FileFormat& format;
   std::unique_ptr<ColumnWriter> columns;
   std::vector<file::ColumnMetadata> stored;
@@ -65,6 +77,7 @@ struct FileWriter::State {
       TRY(pad());
     }
     record.set_length(page.num_rows);
+    record.set_priority(page.first_row);
     record.mutable_encoding()->mutable_direct()->set_encoding(typed(format.page_type, page.description));
     return {};
   }
@@ -127,7 +140,11 @@ struct FileWriter::State {
     TRY(append_table(buffers));
     footer.num_global_buffers = static_cast<uint32_t>(buffers.size());
     footer.num_columns = static_cast<uint32_t>(column_table.size());
-    footer.minor = 3;  // 2.0 files have always called themselves 0.3
+    VersionNumbers numbers = numbers_of(version);
+    // 2.0 files have always called themselves 0.3.
+    if (version == FileVersion::V2_0) numbers = {0, 3};
+    footer.major = static_cast<uint16_t>(numbers.major);
+    footer.minor = static_cast<uint16_t>(numbers.minor);
     kMagic.copy(footer.magic, 4);
     TRY(object.append({reinterpret_cast<const uint8_t*>(&footer), kFooterSize}));
     auto written = TRY(object.finish());
@@ -148,13 +165,17 @@ FileWriter::~FileWriter() = default;
 
 Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWriterOptions options) {
   const FileFormat& format = *TRY(find_format(options.version));
+  if (resolve(options.version) == FileVersion::V2_1) warn_of_new_version();
   if (!options.max_page_bytes)
     options.max_page_bytes = kPageBytes.value();
   TRY(schema.validate());
   TRY(format.check_storable(schema));
   Metadata metadata = std::exchange(schema.metadata, {});
-  auto state = std::make_unique<State>(State{
-      .object = std::move(object), .schema = std::move(schema), .metadata = std::move(metadata), .format = format});
+  auto state = std::make_unique<State>(State{.object = std::move(object),
+                                             .schema = std::move(schema),
+                                             .metadata = std::move(metadata),
+                                             .version = resolve(options.version),
+                                             .format = format});
   for (const Field* field : format.columns(state->schema))
     state->column_of_field.emplace_back(field->id, state->column_of_field.size());
   state->stored.resize(state->column_of_field.size());

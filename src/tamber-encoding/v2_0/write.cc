@@ -6,55 +6,6 @@
 namespace tamber::v2_0 {
 namespace {
 
-std::unexpected<Error> unsupported(const Field& field, std::string_view what) {
-  return fail(kNotSupported, fmt::format("column \"{}\": {}", field.name, what));
-}
-
-// Fixed-size lists hold plain values or further such lists.
-bool can_hold_items(const DataType& item) {
-  if (item.id == TypeId::FixedSizeList) return item.size > 0 && can_hold_items(*item.item()->type);
-  Layout layout = layout_of(item);
-  return layout == Layout::Fixed || layout == Layout::Bits;
-}
-
-// Whether what is written in this type can be read again.
-Result<> check_field(const Field& field) {
-  if (field.metadata.contains("tamber-encoding:blob") || field.storage_class == StorageClass::Blob)
-    return unsupported(field, "blob columns cannot be stored yet");
-  if (field.type_id() == TypeId::Struct) {
-    auto packed = field.metadata.find("packed");
-    if (packed != field.metadata.end() ? packed->second == "true" : field.metadata.contains("tamber-encoding:packed"))
-      return unsupported(field, "packed structs cannot be stored yet");
-  }
-  TypePtr type = field.type();
-  switch (type->id) {
-    case TypeId::Struct:
-    case TypeId::List:
-    case TypeId::LargeList:
-      for (const Field& child : field.children) TRY(check_field(child));
-      return {};
-    case TypeId::FixedSizeList:
-      if (type->size <= 0 || !can_hold_items(*type->item()->type))
-        return unsupported(field, fmt::format("{} cannot be stored", type->display()));
-      return {};
-    case TypeId::Dictionary:
-      if (is_nested(type->value->id) || type->value->id == TypeId::Dictionary)
-        return fail(kNotSupported,
-                    fmt::format("cannot encode a dictionary column whose value type is a logical type ({})",
-                                type->value->display()));
-      // Manifests keep dictionaries of these alone.
-      if (!is_numeric(type->value->id) && !is_text(type->value->id) && !is_bytes(type->value->id))
-        return fail(kIo, fmt::format("Does not support {} as dictionary value type", type->value->display()));
-      return {};
-    case TypeId::IntervalYearMonth:
-    case TypeId::IntervalDayTime:
-    case TypeId::IntervalMonthDayNano: return unsupported(field, "intervals cannot be stored");
-    default:
-      if (type->id > TypeId::Dictionary) return unsupported(field, fmt::format("{} cannot be stored", type->display()));
-      return {};
-  }
-}
-
 // The rows of one column that wait for their page.
 struct Column {
   uint32_t index;
@@ -192,8 +143,13 @@ class Writer : public ColumnWriter {
 }  // namespace
 
 Result<> check_storable(const Schema& schema) {
-  for (const Field& field : schema.fields) TRY(check_field(field));
-  return {};
+  for (const Field* field : schema.all_fields()) {
+    if (field->type_id() != TypeId::Struct) continue;
+    auto packed = field->metadata.find("packed");
+    if (packed != field->metadata.end() ? packed->second == "true" : field->metadata.contains("tamber-encoding:packed"))
+      return fail(kNotSupported, fmt::format("column \"{}\": packed structs cannot be stored yet", field->name));
+  }
+  return check_types(schema);
 }
 
 std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits) {

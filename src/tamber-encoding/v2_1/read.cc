@@ -1,0 +1,186 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/arrow/compute.h"
+#include "platform/base/unicode.h"
+#include "tamber-core/protobuf.h"
+#include "tamber-encoding/v2_1/decode.h"
+#include "tamber-encoding/v2_1/format.h"
+
+namespace tamber::v2_1 {
+namespace {
+
+std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+
+// An array, and the levels that its outer layers are still to be made from.
+struct Nested {
+  ArrayPtr array;
+  LevelReader levels;
+};
+
+class Reader : public ColumnReader {
+ public:
+  explicit Reader(std::vector<std::vector<StoredPage>> columns) : columns_(std::move(columns)) {}
+
+  Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
+                        const FieldColumns& columns, PageBytes& bytes) const override {
+    auto nested = TRY(read_nested(field, type, rows, columns, bytes, {}));
+    if (!nested) return nullptr;
+    if (nested->array->length != count_rows(rows)) return damaged("a column has other rows than its pages say");
+    return std::move(nested->array);
+  }
+
+  size_t memory() const override {
+    size_t sum = 0;
+    for (const auto& pages : columns_)
+      for (const StoredPage& page : pages) sum += page.index_memory();
+    return sum;
+  }
+
+ private:
+  // `around` tells of the layers further out whether they are lists, the nearest first. Goes on where bytes are
+  // missing, so that one fetch brings what all columns lack.
+  Result<std::optional<Nested>> read_nested(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
+                                            const FieldColumns& columns, PageBytes& bytes,
+                                            std::vector<bool> around) const {
+    if (has_column(field)) return read_values(columns_[columns.at(field.id)], type, rows, bytes, std::move(around));
+    bool lists = type->id != TypeId::Struct;
+    around.insert(around.begin(), lists);
+    std::optional<Nested> first;
+    std::vector<ArrayPtr> members;
+    bool complete = true;
+    for (size_t i = 0; i < field.children.size(); ++i) {
+      auto member = TRY(read_nested(field.children[i], type->fields[i]->type, rows, columns, bytes, around));
+      complete &= member.has_value();
+      if (!complete) continue;
+      members.push_back(member->array);
+      if (!first) first = std::move(member);
+    }
+    if (!complete) return std::nullopt;
+    if (!first) return damaged("a struct without members");
+    first->array = TRY(lists ? make_lists(type, std::move(members[0]), first->levels)
+                             : make_members(type, std::move(members), first->levels));
+    return first;
+  }
+
+  static Result<ArrayPtr> make_members(const TypePtr& type, std::vector<ArrayPtr> members, LevelReader& levels) {
+    size_t length = members[0]->length;
+    for (const ArrayPtr& member : members)
+      if (member->length != length) return damaged("members of a struct have different rows");
+    Bitmap validity = TRY(levels.take_items(length));
+    return make_struct(type, length, std::move(members), std::move(validity));
+  }
+
+  static Result<ArrayPtr> make_lists(const TypePtr& type, ArrayPtr items, LevelReader& levels) {
+    auto lists = TRY(levels.take_lists());
+    size_t count = lists.offsets.size() - 1;
+    if (lists.offsets.back() != static_cast<int64_t>(items->length))
+      return damaged("lists of other items than their column has");
+    bool narrow = type->id == TypeId::List;
+    if (narrow && items->length > INT32_MAX)
+      return fail(kInvalidInput,
+                  "A single batch had more than i32::MAX values and so a large container type is required");
+    Buffer offsets = narrow ? Buffer::adopt(std::vector<int32_t>(lists.offsets.begin(), lists.offsets.end()))
+                            : Buffer::adopt(std::move(lists.offsets));
+    return make_list(type, count, std::move(offsets), std::move(items), std::move(lists.validity));
+  }
+
+  // Dictionary columns are stored as their values.
+  static Result<std::optional<Nested>> read_values(const std::vector<StoredPage>& pages, const TypePtr& type,
+                                                   std::span<const RowRange> rows, PageBytes& bytes,
+                                                   std::vector<bool> around) {
+    TypePtr stored = type->id == TypeId::Dictionary ? type->value : type;
+    around.insert(around.begin(), false);
+    LevelReader levels(std::move(around));
+    std::vector<ArrayPtr> parts;
+    bool complete = true;
+    if (!rows.empty() && (pages.empty() || rows.back().end > pages.back().first_row + pages.back().num_rows))
+      return damaged("a column has fewer rows than its file");
+    std::vector<RowRange> in_page;
+    auto page =
+        rows.empty() ? pages.end() : std::ranges::upper_bound(pages, rows[0].begin, {}, &StoredPage::first_row) - 1;
+    auto finish_page = [&]() -> Result<> {
+      if (!in_page.empty()) complete &= TRY(read_page(*page, in_page, stored, bytes, parts, levels));
+      in_page.clear();
+      return {};
+    };
+    for (RowRange range : rows) {
+      while (range.begin < range.end) {
+        while (page->first_row + page->num_rows <= range.begin) {
+          TRY(finish_page());
+          ++page;
+        }
+        uint64_t end = std::min(range.end, page->first_row + page->num_rows);
+        in_page.push_back({range.begin - page->first_row, end - page->first_row});
+        range.begin = end;
+      }
+    }
+    TRY(finish_page());
+    if (!complete) return std::nullopt;
+    ArrayPtr values = parts.empty() ? make_nulls(stored, 0) : TRY(concat(parts));
+    Bitmap validity = TRY(levels.take_items(values->length));
+    if (validity.present() && stored->id != TypeId::Null) values = with_validity(*values, std::move(validity));
+    if (stored != type) values = TRY(cast(values, type));
+    return Nested{std::move(values), std::move(levels)};
+  }
+
+  std::vector<std::vector<StoredPage>> columns_;
+};
+
+}  // namespace
+
+bool has_column(const Field& field) {
+  switch (field.type_id()) {
+    case TypeId::List:
+    case TypeId::LargeList: return false;
+    case TypeId::Struct: {
+      auto packed = field.metadata.find("packed");
+      return packed != field.metadata.end() && to_lower(packed->second) == "true";
+    }
+    default: return true;
+  }
+}
+
+Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageRecord>> columns) {
+  std::vector<std::vector<StoredPage>> stored(columns.size());
+  for (size_t column = 0; column < columns.size(); ++column) {
+    uint64_t rows = 0;
+    stored[column].reserve(columns[column].size());
+    for (PageRecord& record : columns[column]) {
+      StoredPage page{.first_row = rows, .num_rows = record.num_rows};
+      page.buffers = std::move(record.buffers);
+      page.layout = TRY(decode<encodings::PageLayout>(record.description));
+      if (__builtin_add_overflow(rows, page.num_rows, &rows) || rows == UINT64_MAX)
+        return damaged("a column has more rows than can be counted");
+      for (const ByteRange& buffer : page.buffers)
+        if (buffer.begin % 64 != 0) return damaged("a page does not lie where pages begin");
+      if (page.num_rows > 0) stored[column].push_back(std::move(page));
+    }
+  }
+  return std::make_unique<Reader>(std::move(stored));
+}
+
+std::vector<const Field*> find_columns(const Schema& schema) {
+  std::vector<const Field*> columns, todo;
+  auto push = [&](const std::vector<Field>& fields) {
+    for (size_t i = fields.size(); i-- > 0;) todo.push_back(&fields[i]);
+  };
+  push(schema.fields);
+  while (!todo.empty()) {
+    const Field* field = todo.back();
+    todo.pop_back();
+    has_column(*field) ? columns.push_back(field) : push(field->children);
+  }
+  return columns;
+}
+
+constinit const FileFormat kFormat{
+    .page_type = "/tamber.encodings.PageLayout",
+    .check_storable = check_storable,
+    .columns = find_columns,
+    .read = read_columns,
+    .write = write_columns,
+};
+
+}  // namespace tamber::v2_1
