@@ -201,7 +201,7 @@ Result<ChunkedValues> flat_chunks(const Array& values, size_t most) {
   size_t at = 0;
   for (; at + in_chunk <= values.length; at += in_chunk) add(at, in_chunk);
   // Readers expect a last chunk behind the full ones, of vectors only when there is something in it.
-  if (at < values.length || items.levels.empty()) add(at, values.length - at);
+  if (at < values.length || items.levels.empty() || at == 0) add(at, values.length - at);
 
   for (BitmapBuilder& validity : validities) chunked.buffers.push_back(std::move(validity).finish().to_buffer());
   chunked.buffers.push_back(std::move(items.bytes));

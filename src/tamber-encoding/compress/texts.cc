@@ -8,7 +8,7 @@ namespace tamber {
 namespace {
 
 // A chunk begins with the place of each text in it, and of the end of the last. It is padded to whole words.
-constexpr size_t kMostChunkBytes = 4096;
+constexpr size_t kLeastChunkBytes = 8, kMostChunkBytes = 4096;
 constexpr uint8_t kPadding = 0x48;
 // A block begins with the number of its texts and the place of their bytes. Between them are the offsets.
 constexpr size_t kBlockHeader = 2 * sizeof(uint32_t);
@@ -102,15 +102,17 @@ Result<ChunkedValues> text_chunks(const Texts& texts) {
   auto offsets = texts.places();
   MutableBuffer packed;
   packed.reserve(texts.bytes.size() + texts.offsets.size() * 5 / 4);
-  for (size_t at = 0; at < texts.count;) {
+  size_t at = 0;
+  do {
     auto size = [&](size_t count) { return (count + 1) * sizeof(uint32_t) + (offsets[at + count] - offsets[at]); };
     size_t rest = texts.count - at, count = 1;
     while (count * 2 <= rest && size(count * 2) <= kMostChunkBytes) count *= 2;
     if (count * 2 > rest && size(rest) <= kMostChunkBytes) count = rest;
-    size_t bytes = (size(count) + 3) / 4 * 4;
+    size_t bytes = std::max<size_t>((size(count) + 3) / 4 * 4, kLeastChunkBytes);
     if (bytes > UINT16_MAX) return fail(kNotSupported, fmt::format("a text of {} bytes is too long for chunks", bytes));
 
-    uint32_t begin = static_cast<uint32_t>((count + 1) * sizeof(uint32_t)), before = packed.size();
+    size_t before = packed.size();
+    auto begin = static_cast<uint32_t>((count + 1) * sizeof(uint32_t));
     packed.resize(before + begin);
     auto* places = reinterpret_cast<uint32_t*>(packed.data() + before);
     for (size_t i = 0; i <= count; ++i) places[i] = begin + (offsets[at + i] - offsets[at]);
@@ -119,7 +121,7 @@ Result<ChunkedValues> text_chunks(const Texts& texts) {
     chunked.counts.push_back(static_cast<uint32_t>(count));
     chunked.sizes.push_back(static_cast<uint16_t>(bytes));
     at += count;
-  }
+  } while (at < texts.count);
   chunked.buffers.push_back(std::move(packed).freeze());
   return chunked;
 }

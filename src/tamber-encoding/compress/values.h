@@ -15,11 +15,11 @@ namespace tamber {
 // As far as 32-bit offsets of an array reach.
 inline constexpr size_t kMostTextBytes = INT32_MAX;
 
-// Values cut into chunks that can be read alone, for pages of the mini-block layout.
+// Values cut into chunks that can be read alone, for pages of the mini-block layout. There is always one.
 struct ChunkedValues {
   encodings::ArrayEncoding description;
   std::vector<Buffer> buffers;   // each holds the bytes of all chunks, one behind the other
-  std::vector<uint32_t> counts;  // values of each chunk: powers of two but for the last, which may be empty
+  std::vector<uint32_t> counts;  // values of each chunk: powers of two but for the last, which may have none
   std::vector<uint16_t> sizes;   // of chunk c in buffer b: at c * buffers.size() + b
 };
 // `metadata` is the field's, which may ask for no compression. A chunk has no more than `most` values, a power of two

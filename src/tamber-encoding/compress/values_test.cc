@@ -79,6 +79,8 @@ std::vector<Column> make_columns() {
       {"a long text", texts(binary(), 5, [](size_t i) { return std::string(i * 4000, 'x'); }), Kind::kVariable,
        Kind::kVariable},
       {"texts from the middle", large->slice(100, 700), Kind::kVariable, Kind::kVariable},
+      {"no text", texts(utf8(), 0, word), Kind::kVariable, Kind::kVariable},
+      {"no vectors", vectors(floats, 3)->slice(0, 0), Kind::kFixedSizeList, Kind::kFixedSizeList},
       {"much text", texts(utf8(), 130'000, sentence), Kind::kFsst, Kind::kFsst},
       {"long texts", texts(utf8(), 110, [&](size_t i) { return std::string(40'000 + i, char('a' + random() % 26)); }),
        Kind::ARRAY_ENCODING_NOT_SET, Kind::kBlock},
@@ -96,6 +98,7 @@ using Parts = std::vector<std::span<const uint8_t>>;
 void for_each_chunk(const ChunkedValues& chunked, size_t rows, auto&& use) {
   std::vector<size_t> at(chunked.buffers.size());
   size_t first = 0;
+  ASSERT_FALSE(chunked.counts.empty());
   ASSERT_EQ(chunked.sizes.size(), chunked.counts.size() * at.size());
   for (size_t chunk = 0; chunk < chunked.counts.size(); ++chunk) {
     size_t count = chunked.counts[chunk];
@@ -176,7 +179,7 @@ TEST(Values, BlocksHoldDictionariesAndLevels) {
     BlockOfValues block = compress_block(*values).value();
     auto reader = ValueReader::open(block.description, values->type).value();
     EXPECT_TRUE(equal(*reader->read_block(block.bytes, values->length).value(), *values));
-    EXPECT_FALSE(reader->read_block(block.bytes, values->length * 8));
+    EXPECT_FALSE(reader->read_block(block.bytes, (values->length + 1) * 8));
   }
 }
 

@@ -1,10 +1,13 @@
 #include "tamber-encoding/v2_0/decode.h"
 
 #include <fmt/format.h>
-#include <zstd.h>
 
+#include "bitpack/bitpack.h"
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
+#include "tamber-encoding/compress/values.h"
+#include "tamber-encoding/compress/zstd.h"
+#include "tamber-encoding/damaged.h"
 
 namespace tamber::v2_0 {
 namespace {
@@ -12,35 +15,6 @@ namespace {
 using encodings::ArrayEncoding;
 
 constexpr int kMostDepth = 32;
-
-std::unexpected<Error> damaged(std::string what) {
-  return fail(kCorruptFile, "", "a page is damaged: " + std::move(what));
-}
-
-std::unexpected<Error> too_many_bytes() {
-  return fail(kArrowError, "A single batch had more than i32::MAX values and so a large container type is required");
-}
-
-// Gives at most so many bytes: a damaged frame may promise any number of them.
-Result<Buffer> unpack_zstd(const Buffer& packed, uint64_t most) {
-  // Frames may follow each other, and need not say how much they hold.
-  std::unique_ptr<ZSTD_DStream, decltype(&ZSTD_freeDStream)> stream(ZSTD_createDStream(), ZSTD_freeDStream);
-  if (!stream) return fail(kOutOfMemory, "zstd");
-  MutableBuffer out;
-  ZSTD_inBuffer in{packed.data(), packed.size(), 0};
-  size_t state = 0;
-  while (in.pos < in.size || state > 0) {
-    size_t at = out.size(), before = in.pos;
-    out.resize(at + ZSTD_DStreamOutSize());
-    ZSTD_outBuffer to{out.data() + at, ZSTD_DStreamOutSize(), 0};
-    state = ZSTD_decompressStream(stream.get(), &to, &in);
-    if (ZSTD_isError(state)) return damaged(fmt::format("zstd: {}", ZSTD_getErrorName(state)));
-    out.resize(at + to.pos);
-    if (to.pos == 0 && in.pos == before) return damaged("zstd: incomplete frame");
-    if (out.size() > most) return damaged("zstd: more bytes than the values have");
-  }
-  return std::move(out).freeze();
-}
 
 Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
   if (ranges.size() == 1) return bytes.slice(ranges[0].begin, ranges[0].size());
@@ -98,6 +72,9 @@ class PageDecoder {
       case ArrayEncoding::kBinary: return decode_bytes(encoding.binary(), type, rows, depth);
       case ArrayEncoding::kDictionary: return decode_dictionary(encoding.dictionary(), type, rows, depth);
       case ArrayEncoding::kBitpacked: return decode_bitpacked(encoding.bitpacked(), type, rows);
+      case ArrayEncoding::kBitpackedForNonNeg:
+        return decode_packed_chunks(encoding.bitpacked_for_non_neg(), type, rows);
+      case ArrayEncoding::kFsst: return decode_fsst(encoding, type, rows, depth);
       case ArrayEncoding::kFixedSizeBinary: return decode_equal_texts(encoding.fixed_size_binary(), type, rows, depth);
       case ArrayEncoding::ARRAY_ENCODING_NOT_SET: return damaged("it has no description");
       default: return fail(kNotSupported, "a page is stored in a way that this version cannot read");
@@ -204,7 +181,11 @@ class PageDecoder {
       auto buffer = TRY(find_buffer(flat.buffer()));
       auto stored = bytes_.get({&buffer, 1});
       if (!stored) return std::nullopt;
-      all = TRY(slot->get([&] { return unpack_zstd(stored->front(), most); }));
+      all = TRY(slot->get([&]() -> Result<Buffer> {
+        MutableBuffer unpacked;
+        TRY(unpack_zstd(stored->front().bytes(), most, unpacked));
+        return std::move(unpacked).freeze();
+      }));
     }
     if (ranges.back().end > all->size()) return damaged("a buffer is too short");
     return cut(*all, ranges);
@@ -267,6 +248,51 @@ class PageDecoder {
       }
     }
     return make_fixed(type, count, std::move(values).freeze());
+  }
+
+  // Numbers packed in chunks, all at one width.
+  Result<ArrayPtr> decode_packed_chunks(const encodings::BitpackedForNonNeg& packed, const TypePtr& type,
+                                        std::span<const RowRange> rows) {
+    size_t width = layout_of(*type) == Layout::Fixed ? byte_width(*type).value_or(0) : 0;
+    uint64_t bits = packed.compressed_bits_per_value();
+    if (bits == 0 || bits > width * 8 || width > 8 || packed.uncompressed_bits_per_value() != width * 8)
+      return damaged(fmt::format("values of {} bits for a column of type {}", bits, type->display()));
+    uint64_t count = count_rows(rows), chunk_bytes = packed_size(bits);
+    if (count == 0) return make_nulls(type, 0);
+    if (rows.back().end > UINT64_MAX / chunk_bytes) return damaged("it has too many rows");
+    std::vector<ByteRange> ranges;
+    for (const RowRange& range : rows)
+      ranges.push_back(
+          {range.begin / kPackedValues * chunk_bytes, ((range.end - 1) / kPackedValues + 1) * chunk_bytes});
+    auto pieces = bytes_.get(TRY(in_file(packed.buffer(), std::move(ranges))));
+    if (!pieces) return nullptr;
+    MutableBuffer values;
+    values.reserve(count * width);
+    std::vector<uint8_t> chunk(kPackedValues * width);
+    for (size_t i = 0; i < rows.size(); ++i) {
+      std::span<const uint8_t> from = (*pieces)[i].bytes();
+      for (uint64_t row = rows[i].begin; row < rows[i].end; from = from.subspan(chunk_bytes)) {
+        TRY(unpack_chunk(width * 8, bits, from, chunk));
+        uint64_t at = row % kPackedValues, taken = std::min(rows[i].end - row, kPackedValues - at);
+        values.append(chunk.data() + at * width, taken * width);
+        row += taken;
+      }
+    }
+    return make_fixed(type, count, std::move(values).freeze());
+  }
+
+  // Texts as codes of a symbol table, which are stored as texts.
+  Result<ArrayPtr> decode_fsst(const ArrayEncoding& encoding, const TypePtr& type, std::span<const RowRange> rows,
+                               int depth) {
+    auto reader = TRY(ValueReader::open(encoding, type));
+    auto codes = TRY(decode(encoding.fsst().binary(), binary(), rows, depth + 1));
+    if (!codes) return nullptr;
+    ValueBuilder texts(type);
+    for (size_t i = 0; i < codes->length; ++i) {
+      std::string_view text = codes->text(i);
+      TRY(reader->read_text({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, texts));
+    }
+    return std::move(texts).finish(codes->validity);
   }
 
   // Texts that are all of one length, and so have no offsets.

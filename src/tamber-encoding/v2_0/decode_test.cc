@@ -5,15 +5,17 @@
 #include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
+#include "bitpack/bitpack.h"
 #include "platform/arrow/text.h"
 
 namespace tamber::v2_0 {
 namespace {
 
-// Some rows of a page with one buffer, or why there are none.
+// Some rows of a page, or why there are none. A second buffer may begin behind the first.
 std::string read(const std::string& description, std::string_view buffer, const TypePtr& type,
-                 std::vector<RowRange> rows) {
-  StoredPage page{.num_rows = 100, .buffers = {{0, buffer.size()}}};
+                 std::vector<RowRange> rows, size_t second = std::string::npos) {
+  second = std::min(second, buffer.size());
+  StoredPage page{.num_rows = 100, .buffers = {{0, second}, {second, buffer.size()}}};
   EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(description, &page.description)) << description;
   auto store = ObjectStore::memory();
   StorePath path = StorePath::parse("page").value();
@@ -43,6 +45,35 @@ TEST(OldPages, NumbersOfFewBits) {
   EXPECT_EQ(read(packed(3, 8, true), three, int8(), {{0, 6}}), "a page is damaged: a buffer is too short");
   for (auto [bits, full] : {std::pair(0, 8), {9, 8}, {3, 16}})
     EXPECT_TRUE(read(packed(bits, full, true), three, int8(), {{0, 1}}).starts_with("a page is damaged: values of"));
+}
+
+TEST(OldPages, NumbersInPackedChunks) {
+  // 3,000 numbers in three chunks.
+  std::vector<uint16_t> numbers(3 * kPackedValues);
+  for (size_t i = 0; i < 3000; ++i) numbers[i] = i % 2048;
+  std::string packed(3 * packed_size(11), '\0');
+  for (size_t i = 0; i < 3; ++i)
+    EXPECT_TRUE(pack_chunk(16, 11, {reinterpret_cast<const uint8_t*>(&numbers[i * kPackedValues]), 2 * kPackedValues},
+                           {reinterpret_cast<uint8_t*>(&packed[i * packed_size(11)]), packed_size(11)}));
+  std::string numbers_of_11 =
+      "bitpacked_for_non_neg { compressed_bits_per_value: 11 uncompressed_bits_per_value: 16 buffer {} }";
+  EXPECT_EQ(read(numbers_of_11, packed, int16(), {{0, 1}, {1, 2}, {1023, 1025}, {2047, 2049}, {2999, 3000}}),
+            "[0,1,1023,1024,2047,0,951]");
+  EXPECT_EQ(read(numbers_of_11, packed, int16(), {{3071, 3073}}), "a page is damaged: a buffer is too short");
+  EXPECT_TRUE(read(numbers_of_11, packed, int32(), {{0, 1}}).starts_with("a page is damaged: values of 11 bits"));
+}
+
+TEST(OldPages, TextsWithSymbols) {
+  // Code 0 is "ab". The texts are "abab", null and "!".
+  std::string ends("\2\0\0\0\0\0\0\0\7\0\0\0\0\0\0\0\4\0\0\0\0\0\0\0", 24);
+  std::string table = R"(\001\000\000\001TSSFab\000\000\000\000\000\000\002)";
+  for (size_t i = 17; i < 2312; ++i) table += R"(\000)";
+  std::string texts =
+      "fsst { binary { binary { null_adjustment: 5 indices { flat { bits_per_value: 64 buffer {} } } bytes { flat { "
+      "bits_per_value: 8 buffer { buffer_index: 1 } } } } } symbol_table: \"" +
+      table + "\" }";
+  for (const auto& type : {utf8(), large_utf8()})
+    EXPECT_EQ(read(texts, ends + std::string("\0\0\xFF!", 4), type, {{0, 3}}, 24), R"(["abab",null,"!"])");
 }
 
 TEST(OldPages, TextsOfOneLength) {
