@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "tamber-index/scalar/btree.h"
+#include "tamber-index/scalar/order.h"
 #include "tamber-index/text/inverted.h"
 #include "tamber-index/vector/ivf.h"
 
@@ -9,6 +11,7 @@ namespace tamber {
 
 std::span<const IndexKind> index_kinds() {
   static constexpr IndexKind kKinds[] = {
+      {"BTree", 0, order_query, build_btree, open_btree, rewrite_btree},
       {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
       {"Vector", 1, nullptr, build_vector_index, open_vector_index, rewrite_vector_index},
   };

@@ -9,7 +9,8 @@
 
 namespace tamber {
 
-// A condition on the indexed column. Values have its type, or that of its items, and are never null.
+// A condition on the indexed column. Values have its type, or that of its items, and are never null. They mean what
+// they mean to compare(): where files keep another order of numbers, the index translates.
 struct IndexQuery {
   enum class Kind : uint8_t { Range, In, IsNull, HasAll, HasAny, Contains };
   struct Range {
@@ -17,9 +18,9 @@ struct IndexQuery {
     bool with_lower = false, with_upper = false;
   };
   Kind kind = Kind::IsNull;
-  std::vector<Range> ranges = {};  // Range: one of these, in the order of the files
-  ArrayPtr values = {};            // In: one of these; HasAll, HasAny: what a list has; Contains: a part of a text
-  bool exact = true;               // else find() gives some rows more, and all must be tested
+  Range range = {};
+  ArrayPtr values = {};  // In: one of these; HasAll, HasAny: what a list has; Contains: a part of a text
+  bool exact = true;     // else find() gives some rows more, and all must be tested
 };
 
 struct VectorQuery {

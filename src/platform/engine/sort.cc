@@ -216,4 +216,8 @@ PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optiona
   return limit_rows(std::make_shared<const SortNode>(std::move(input), std::move(keys), fetch), 0, fetch);
 }
 
+BatchStreamPtr merge_sorted(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> runs, std::vector<SortKey> keys) {
+  return std::make_unique<MergeStream>(std::move(schema), std::move(runs), std::move(keys));
+}
+
 }  // namespace tamber::platform

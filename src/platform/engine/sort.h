@@ -10,4 +10,7 @@ namespace tamber::platform {
 // the spill directory in sorted runs, which are merged in the end.
 PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch = {});
 
+// Rows of several streams that are sorted already, as one. Of equal rows those of earlier streams come first.
+BatchStreamPtr merge_sorted(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> runs, std::vector<SortKey> keys);
+
 }  // namespace tamber::platform

@@ -9,7 +9,7 @@
 #include "tamber/commit/conflict.h"
 #include "tamber/commit/migrate.h"
 #include "tamber/commit/next_version.h"
-#include "tamber/dataset/concurrent.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/base/log.h"
-#include "tamber/dataset/concurrent.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {

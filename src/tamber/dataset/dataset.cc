@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "tamber-table/transaction.h"
-#include "tamber/dataset/concurrent.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {

@@ -2,7 +2,7 @@
 
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
-#include "tamber/dataset/concurrent.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 

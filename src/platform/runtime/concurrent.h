@@ -3,7 +3,7 @@
 
 #include "platform/runtime/task.h"
 
-namespace tamber {
+namespace tamber::platform {
 
 // load(0) … load(count - 1), at most `width` of them at a time, each free to wait. Results in order, or the first
 // failure among them.
@@ -26,4 +26,4 @@ auto load_all(size_t count, size_t width, const Load& load)
   return results;
 }
 
-}  // namespace tamber
+}  // namespace tamber::platform

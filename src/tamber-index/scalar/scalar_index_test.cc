@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/arrow/text.h"
+#include "platform/engine/testing.h"
+#include "tamber-index/index.h"
+
+namespace tamber {
+namespace {
+
+// Values of which many are equal, with those that numbers are hardest to order by.
+ArrayPtr random_values(const TypePtr& type, size_t count, std::mt19937& random) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity(), kNan = std::nan("");
+  std::vector<double> values(count);
+  for (double& value : values) {
+    value = static_cast<int>(random() % 20) - 10;
+    if (is_floating(type->id) && random() % 3 == 0)
+      value = std::array{-0.0, 0.0, kNan, -kNan, kInfinity, -kInfinity, 0.5}[random() % 7];
+  }
+  BitmapBuilder valid;
+  for (size_t i = 0; i < count; ++i) valid.append(random() % 8 != 0);
+  ArrayPtr numbers = make_fixed(float64(), std::move(values), std::move(valid).finish());
+  if (type->id == TypeId::Date32 || type->id == TypeId::Boolean) numbers = cast(numbers, int32()).value();
+  if (type->id == TypeId::Dictionary) numbers = cast(numbers, type->value).value();
+  return cast(numbers, type, {.null_on_failure = true}).value();
+}
+
+struct Rows {
+  ArrayPtr values;
+  std::vector<uint64_t> ids;
+
+  IndexedRows indexed() const {
+    RecordBatch all{
+        schema({field("v", values->type), field("_rowid", uint64())}), ids.size(), {values, make_fixed(uint64(), ids)}};
+    std::vector<RecordBatch> batches = {all.slice(0, 0)};
+    for (size_t at = 0; at < ids.size(); at += 700)
+      batches.push_back(all.slice(at, std::min<size_t>(700, ids.size() - at)));
+    return {ids.size(), std::make_shared<const Batches>(std::move(batches)), nullptr};
+  }
+};
+
+// What an index finds is what a look at every value finds: for all conditions that it takes, after it was written, and
+// after it was rewritten with rows gone, moved and added.
+TEST(ScalarIndex, FindsWhatTheConditionIsTrueFor) {
+  std::mt19937 random(7);
+  for (std::string_view name : {"BTree"}) {
+    const IndexKind& kind = *std::ranges::find(index_kinds(), name, &IndexKind::name);
+    for (const TypePtr& type : {int64(), uint8(), float64(), float32(), float16(), utf8(), boolean(), date32(),
+                                decimal128(10, 2), dictionary(int8(), utf8())}) {
+      SCOPED_TRACE(std::string(name) + " of " + type->display());
+      auto folder = [&, store = ObjectStore::memory()](std::string_view path) {
+        return IndexFolder{store, *StorePath::parse(path), Cache(1 << 20)};
+      };
+      Rows rows{random_values(type, 10'000, random), {}}, added{random_values(type, 3'000, random), {}};
+      for (uint32_t i = 0; i < 10'000; ++i) rows.ids.push_back(row_address(i / 6000, i % 6000));
+      for (uint32_t i = 0; i < 3'000; ++i) added.ids.push_back(row_address(7, i));
+      std::ranges::shuffle(rows.ids, random);
+      ASSERT_TRUE(kind.build(rows.indexed(), {}, folder("a"), {}));
+      IndexPtr index = kind.open(folder("a")).value();
+
+      auto check = [&](const Rows& all) {
+        ArrowSchemaPtr columns = schema({field("v", type)});
+        ArrayPtr some = random_values(type, 12, random);
+        const TypePtr& plain = type->id == TypeId::Dictionary ? type->value : type;
+        auto value = [&] {
+          size_t i = random() % 12;
+          while (some->is_null(i)) i = random() % 12;
+          return literal(cast(some->slice(i, 1), plain).value());
+        };
+        for (int round = 0; round < 30; ++round) {
+          ExpressionPtr v = column("v"), condition;
+          if (round == 0)
+            condition = is_null(v);
+          else if (round % 6 == 0) {
+            condition = std::make_shared<const Expression>(
+                Expression{.kind = Expression::Kind::In, .args = {v, value(), value(), value()}});
+          } else if (round % 6 == 1) {
+            condition = std::make_shared<const Expression>(
+                Expression{.kind = Expression::Kind::Between, .args = {v, value(), value()}});
+          } else {
+            constexpr Operator operators[] = {Operator::Equal, Operator::Less, Operator::LessOrEqual, Operator::Greater,
+                                              Operator::GreaterOrEqual};
+            condition = binary(operators[random() % 5], v, value());
+          }
+          auto query = kind.query(*condition, *type);
+          ASSERT_TRUE(query) << condition->display();
+          auto found = index->find(*query, all.ids.size(), {});
+          ASSERT_TRUE(found) << found.error().display();
+          RecordBatch batch{columns, all.ids.size(), {all.values}};
+          Bitmap selected = bind_expression(condition, *columns).value()->select(batch).value();
+          RowIdTreeMap expected;
+          selected.for_each_set([&](size_t i) { expected.insert(all.ids[i]); });
+          EXPECT_EQ(**found, expected) << condition->display();
+        }
+      };
+      check(rows);
+
+      // Fragment 0 is compacted without every third row, of fragment 1 some rows are deleted.
+      Compaction compaction;
+      for (uint32_t i = 0; i < 6'000; ++i)
+        if (i % 3) compaction.kept.insert(row_address(0, i));
+      compaction.written = {{5, 4'000}};
+      RowIdTreeMap live;
+      live.insert_fragment(1);
+      live.insert_fragment(5);
+      for (uint32_t i = 0; i < 500; ++i) live.remove(row_address(1, i * 7));
+      auto moves =
+          std::make_shared<const RowMoves>(std::vector{compaction}, std::make_shared<const RowIdTreeMap>(live));
+      IndexedRows more = added.indexed();
+      IndexPart part{index, moves};
+      auto rewritten = kind.rewrite({&part, 1}, &more, folder("b"), {});
+      ASSERT_TRUE(rewritten) << rewritten.error().display();
+      index = kind.open(folder("b")).value();
+
+      Rows now{concat(std::array{rows.values, added.values}).value(), {}};
+      std::vector<uint32_t> left;
+      for (uint32_t i = 0; i < now.values->length; ++i) {
+        uint64_t row = i < 10'000 ? moves->now(rows.ids[i]) : added.ids[i - 10'000];
+        if (row == kNoRow) continue;
+        left.push_back(i);
+        now.ids.push_back(row);
+      }
+      now.values = take(*now.values, left).value();
+      check(now);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tamber

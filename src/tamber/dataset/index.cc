@@ -1,0 +1,101 @@
+#include "tamber/dataset/index.h"
+
+#include <fmt/format.h>
+
+#include "platform/runtime/concurrent.h"
+#include "tamber/dataset/fragment.h"
+
+namespace tamber {
+namespace {
+
+// The rows of these fragments that are not deleted.
+Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
+  std::string key = fmt::format("live/{}/{}", dataset.location().cache_key(), to_text(uuid));
+  return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {
+    std::vector<uint32_t> ids = fragments.to_vector();
+    auto rows = TRY(load_all(ids.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<FragmentRows> {
+      auto deleted = TRY(dataset.fragment(ids[i])->deletions());
+      return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
+    }));
+    RowIdTreeMap live;
+    for (size_t i = 0; i < ids.size(); ++i) live.insert(ids[i], std::move(rows[i]));
+    return live;
+  });
+}
+
+}  // namespace
+
+const IndexKind* kind_of(const IndexMetadata& record) {
+  if (!record.details) return nullptr;
+  for (const IndexKind& kind : index_kinds())
+    if (record.details->type_url == fmt::format("/tamber.table.{}IndexDetails", kind.name))
+      return record.index_version <= kind.version ? &kind : nullptr;
+  return nullptr;
+}
+
+IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
+  // An open index holds its cache, and the cache the index: no cache that ends may have them.
+  static const Cache& cache = *new Cache(size_t(1) << 30);
+  std::string name = to_text(uuid);
+  return {dataset.store(), dataset.base().child("_indices").child(name), cache.with_prefix(name)};
+}
+
+Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
+  if (dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "indexes of tables with stable row ids");
+  RoaringBitmap left;
+  for (const Fragment& fragment : *dataset.manifest()->fragments) left.insert(static_cast<uint32_t>(fragment.id));
+  TableIndex index;
+  bool any = false;
+  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+    if (record.name != name) continue;
+    any = true;
+    const IndexKind* kind = kind_of(record);
+    if (!kind || (index.kind && index.kind != kind))
+      return fail(kNotSupported, fmt::format("the index '{}' is of a kind or version that is not known", name));
+    index.kind = kind;
+    RoaringBitmap fragments = record.fragment_bitmap.value_or(RoaringBitmap());
+    fragments &= left;
+    left -= fragments;
+    index.fragments |= fragments;
+
+    IndexFolder folder = index_folder(dataset, record.uuid);
+    IndexPtr open = folder.cache.get<Index>("open");
+    if (!open) {
+      open = TRY(kind->open(folder));
+      folder.cache.put<Index>("open", open);
+    }
+    RowSet live = TRY(live_rows(dataset, record.uuid, fragments));
+    index.parts.push_back({std::move(open), std::make_shared<const RowMoves>(std::vector<Compaction>(), live)});
+  }
+  if (!any) return fail(kIndexNotFound, fmt::format("name={}", name));
+  return index;
+}
+
+Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, uint64_t most,
+                                                     const TaskContext& context) const {
+  RowIdTreeMap found;
+  for (const IndexPart& part : parts) {
+    auto rows = TRY(part.index->find(query, most, context));
+    if (!rows) return std::nullopt;
+    found |= part.moves->now(*rows);
+  }
+  return found;
+}
+
+RowIdTreeMap TableIndex::rows() const {
+  RowIdTreeMap rows;
+  for (const IndexPart& part : parts) rows |= *part.moves->live();
+  return rows;
+}
+
+Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name) {
+  TableIndex index = TRY(open_index(dataset, name));
+  IndexStatistics statistics{.info = index.parts.back().index->info, .num_parts = index.parts.size()};
+  for (const FileFragment& fragment : dataset.fragments()) {
+    bool indexed = index.fragments.contains(static_cast<uint32_t>(fragment.id()));
+    (indexed ? statistics.indexed_rows : statistics.unindexed_rows) += TRY(fragment.count_rows());
+  }
+  return statistics;
+}
+
+}  // namespace tamber

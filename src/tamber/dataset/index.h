@@ -1,0 +1,37 @@
+// The indexes of a table's version, open.
+#pragma once
+
+#include "tamber-index/index.h"
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+// An open index with all its parts. No row is in two of them.
+struct TableIndex {
+  const IndexKind* kind = nullptr;
+  std::vector<IndexPart> parts = {};
+  RoaringBitmap fragments = {};  // that they cover together
+
+  // Index::find() over all parts, by today's addresses.
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext& context) const;
+  RowIdTreeMap rows() const;  // all that it has
+};
+
+// All records of a name are one index, the later ones for rows that were added later. kIndexNotFound when there is
+// none.
+Result<TableIndex> open_index(const Dataset& dataset, std::string_view name);
+
+// Null for what is no index of rows, and for layouts newer than this library.
+const IndexKind* kind_of(const IndexMetadata& record);
+
+// Where the files of an index lie.
+IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid);
+
+struct IndexStatistics {
+  IndexInfo info;  // of the last part
+  size_t num_parts = 0;
+  uint64_t indexed_rows = 0, unindexed_rows = 0;  // without deleted ones
+};
+Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name);
+
+}  // namespace tamber

@@ -1,0 +1,67 @@
+#include "tamber/write/index.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/arrow/text.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/insert.h"
+
+namespace tamber {
+namespace {
+
+Dataset add_rows(Result<Dataset> table, std::string_view rows) {
+  auto columns = schema({field("id", int64()), field("p", struct_type({field("x", utf8())})),
+                         field("v", fixed_size_list(item_field(float32()), 2))});
+  auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
+  return (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert("memory:///table", *stream, {}))
+      .value();
+}
+
+TEST(TableIndex, KnowsTheRowsOfItsFragments) {
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"a"}},{"id":2,"p":{"x":"b"}},{"id":3}])");
+  table = create_index(table, {.column = "id"}).value();
+  table = create_index(table, {.column = "p.x"}).value();
+  table = add_rows(table, R"([{"id":2},{"id":5}])");
+  table = delete_rows(table, "id = 1").value();
+
+  auto statistics = index_statistics(table, "p.x_idx").value();
+  EXPECT_EQ(statistics.info.type, "BTree");
+  EXPECT_EQ(statistics.num_parts, 1);
+  EXPECT_EQ(statistics.indexed_rows, 2);
+  EXPECT_EQ(statistics.unindexed_rows, 2);
+
+  TableIndex index = open_index(table, "id_idx").value();
+  ArrayPtr two = make_fixed(int64(), std::vector<int64_t>{1, 2});
+  auto found = index.find({.kind = IndexQuery::Kind::In, .values = two}, 10, {}).value();
+  EXPECT_EQ(found->addresses(), std::vector{row_address(0, 1)});
+}
+
+TEST(TableIndex, IsReplacedAndDroppedByName) {
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1}])");
+  table = create_index(table, {.column = "id"}).value();
+  Uuid first = table.indices().value()->at(0).uuid;
+  table = create_index(table, {.column = "id", .replace = true}).value();
+  ASSERT_EQ(table.indices().value()->size(), 1);
+  EXPECT_NE(table.indices().value()->at(0).uuid, first);
+
+  struct {
+    IndexRequest request;
+    std::string_view text;
+  } refused[] = {
+      {{.column = "id"}, "already exists, please specify a different name"},
+      {{.column = "p.x", .name = "id_idx", .replace = true}, "already exists with different fields"},
+      {{.column = "no"}, "column 'no' does not exist"},
+      {{.column = "v"}, "A scalar index can only be created on a non-nested field."},
+  };
+  for (auto& [request, text] : refused) {
+    auto result = create_index(table, request);
+    EXPECT_TRUE(!result && result.error().display().contains(text)) << request.column;
+  }
+  table = drop_index(table, "id_idx").value();
+  EXPECT_TRUE(table.indices().value()->empty());
+  EXPECT_TRUE(drop_index(table, "id_idx").error().is(kIndexNotFound));
+  EXPECT_TRUE(open_index(table, "id_idx").error().is(kIndexNotFound));
+}
+
+}  // namespace
+}  // namespace tamber
