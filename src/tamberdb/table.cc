@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <cmath>
+
 #include "platform/arrow/compute.h"
+#include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/versions.h"
 #include "tamber/commit/backoff.h"
@@ -39,7 +42,12 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
   if (type.item->id == TypeId::UInt8) vector = TRY(reported(cast(vector, type.item)));
   // Who asks for no rows gets none, but only if the rest of the query is right.
   uint64_t count = std::max<uint64_t>(request.limit.value_or(10), 1);
-  return NearestQuery{std::move(column), std::move(vector), count, request.distance};
+  return NearestQuery{.column = std::move(column),
+                      .vector = std::move(vector),
+                      .count = count,
+                      .distance = request.distance,
+                      .partitions = request.partitions,
+                      .only_indexed = request.only_indexed};
 }
 
 // Writing to a table that was dropped would fail in the end, but leave a folder that looks like a table. Another one
@@ -136,6 +144,36 @@ Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
                                 embedding->function));
     auto stream = stream_of(schema, rows);
     return insert(dataset, *stream, {.mode = mode});
+  });
+}
+
+Result<> Table::create_index(const IndexRequest& request) {
+  return write([&](const Dataset& dataset) { return tamber::create_index(dataset, request); });
+}
+
+Result<> Table::create_index(const VectorIndexRequest& request) {
+  return write([&](const Dataset& dataset) -> Result<Dataset> {
+    const Field* field = dataset.schema()->field(request.column);
+    if (!field) return fail(kSchema, fmt::format("No field named \"{}\"", request.column));
+    auto vectors = vector_type(field->type());
+    if (!vectors)
+      return fail(kInvalidInput, fmt::format("An IVF PQ index cannot be created on the column `{}` which has data type "
+                                             "{}",
+                                             request.column, field->type()->display()));
+    auto roots =
+        static_cast<uint32_t>(std::min(std::sqrt(static_cast<double>(TRY(dataset.count_rows()))), 4294967295.0));
+    size_t dimension = vectors->dimension;
+    size_t parts = dimension % 16 == 0 ? dimension / 16 : dimension % 8 == 0 ? dimension / 8 : 1;
+    if (!request.sub_vectors && parts == 1 && dimension % 8 != 0)
+      log_warning("tamberdb::index::vector",
+                  "The dimension of the vector is not divisible by 8 or 16, which may cause "
+                  "performance degradation in PQ");
+    VectorParams params{.distance = request.distance,
+                        .partitions = request.partitions.value_or(std::max(roots, 1u)),
+                        .sub_vectors = request.sub_vectors.value_or(static_cast<uint32_t>(parts)),
+                        .iterations = request.iterations};
+    return tamber::create_index(
+        dataset, {.column = request.column, .kind = "Vector", .params = params, .replace = request.replace});
   });
 }
 

@@ -6,6 +6,7 @@
 #include "platform/runtime/work_queue.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
+#include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 
 namespace tamber::db {
@@ -16,8 +17,19 @@ struct SearchRequest {
   std::optional<uint64_t> limit = {};                    // of the nearest, 10 when not given
   // Looks for the rows nearest to this, in the one column whose vectors have as many items.
   std::optional<std::vector<float>> vector = {};
-  DistanceType distance = DistanceType::L2;
+  std::optional<DistanceType> distance = {};  // that of the column's index when not given, L2 without one
+  uint64_t partitions = 20;                   // of the index that are looked into
+  bool only_indexed = false;                  // leaves out rows that no index has yet
   bool filter_first = true;  // the nearest of those that the filter keeps, or those of the nearest that it keeps
+};
+
+struct VectorIndexRequest {
+  std::string column;
+  bool replace = true;
+  DistanceType distance = DistanceType::L2;
+  std::optional<uint32_t> partitions = {};   // the square root of the number of rows when not given
+  std::optional<uint32_t> sub_vectors = {};  // of 16 items each when not given, or of 8, or one
+  uint32_t iterations = 50;
 };
 
 // An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they
@@ -45,6 +57,10 @@ class Table {
   Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
   Result<> alter_columns(const std::vector<ColumnChange>& changes);
   Result<> drop_columns(const std::vector<std::string>& columns);
+
+  // Makes an index, or an index anew. What vector indexes leave open follows from the table: see VectorIndexRequest.
+  Result<> create_index(const IndexRequest& request);
+  Result<> create_index(const VectorIndexRequest& request);
 
   // The version that reads see now.
   Result<Dataset> current();

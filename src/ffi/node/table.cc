@@ -63,7 +63,7 @@ Result<napi_value> table_search(Call& call) {
     request.columns = *std::move(columns);
   }
   request.filter_first = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
-  TRY(optional_property(env, query, "_fastSearch", to_flag));
+  request.only_indexed = TRY(optional_property(env, query, "_fastSearch", to_flag)).value_or(false);
   bool copy = TRY(call.flag(1));
   request.filter = TRY(optional_property(env, query, "_filter", to_text));
   if (auto vector = TRY(optional_property(env, query, "_queryVector", to_array))) {
@@ -83,6 +83,7 @@ Result<napi_value> table_search(Call& call) {
     if (std::isnan(probes)) return fail(kError, "_nprobes: not a valid number");
     if (probes < 0) return fail(kError, "_nprobes: must be > 0");
     if (probes > 0x1p64) return fail(kError, "_nprobes: must be < 18446744073709551615");
+    request.partitions = saturated(probes);
     request.vector = std::move(numbers);
   }
   return call.start([table, request = std::move(request), copy]() -> Result<Answer> {
@@ -234,22 +235,31 @@ Result<napi_value> table_create_scalar_index(Call& call) {
 
 Result<napi_value> table_create_vector_index(Call& call) {
   napi_env env = call.env();
-  TRY(call.table());
+  auto table = TRY(call.table());
   napi_value options = TRY(call.object(0));
-  TRY(optional_property(env, options, "column", to_text));
-  TRY(optional_property(env, options, "replace", to_flag));
+  db::VectorIndexRequest request;
+  request.column = TRY(optional_property(env, options, "column", to_text)).value_or("vector");
+  request.replace = TRY(optional_property(env, options, "replace", to_flag)).value_or(true);
   if (TRY(optional_property(env, options, "index_name", to_text)))
     return fail(kError, "Setting the index_name is no longer supported");
-  if (auto metric = TRY(optional_property(env, options, "metric_type", to_text)))
-    if (auto distance = parse_distance_type(*metric); !distance) return fail(kError, distance.error().display());
-  for (const char* key : {"num_partitions", "num_sub_vectors", "max_iters"}) {
+  if (auto metric = TRY(optional_property(env, options, "metric_type", to_text))) {
+    auto distance = parse_distance_type(*metric);
+    if (!distance) return fail(kError, distance.error().display());
+    request.distance = *distance;
+  }
+  auto count = [&](const char* key) -> Result<std::optional<uint32_t>> {
     auto value = TRY(optional_property(env, options, key, to_number));
-    if (!value) continue;
+    if (!value) return std::nullopt;
     if (std::isnan(*value)) return fail(kError, fmt::format("{}: not a valid number", key));
     if (*value < 1) return fail(kError, fmt::format("{}: must be > 0", key));
     if (*value > UINT32_MAX) return fail(kError, fmt::format("{}: must be < 4294967295", key));
-  }
-  return not_yet(call);
+    return static_cast<uint32_t>(*value);
+  };
+  request.partitions = TRY(count("num_partitions"));
+  request.sub_vectors = TRY(count("num_sub_vectors"));
+  request.iterations = TRY(count("max_iters")).value_or(request.iterations);
+  return start_write(call, table,
+                     [request = std::move(request)](db::Table& table) { return table.create_index(request); });
 }
 
 Result<napi_value> table_schema(Call& call) {

@@ -8,7 +8,7 @@
 #include <random>
 
 #include "platform/arrow/text.h"
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/files.h"
@@ -45,7 +45,7 @@ IndexedRows rows_of(const RecordBatch& batch) {
   std::vector<RecordBatch> batches;
   for (size_t at = 0; at < batch.num_rows; at += 400)
     batches.push_back(batch.slice(at, std::min<size_t>(400, batch.num_rows - at)));
-  return {batch.num_rows, std::make_shared<const Batches>(batches),
+  return {batch.num_rows, rows_in_memory(batch.schema, batches),
           [=](uint64_t count) { return batch.columns[0]->slice(0, std::min<uint64_t>(count, batch.num_rows)); }};
 }
 

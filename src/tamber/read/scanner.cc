@@ -10,9 +10,11 @@
 #include "platform/engine/limit.h"
 #include "platform/engine/project.h"
 #include "platform/engine/sort.h"
+#include "platform/engine/union.h"
 #include "tamber-core/projection.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/read/scan.h"
+#include "tamber/read/search.h"
 #include "tamber/read/take.h"
 
 namespace tamber {
@@ -21,6 +23,9 @@ namespace {
 // Columns of values narrower than this are read before rows are sorted and counted off: to pick single values costs
 // more than to read them all.
 constexpr size_t kNarrow = 10;
+
+// A list is near when all its vectors are, so of each vector's nearest more are looked at.
+constexpr uint64_t kMoreOfLists = 10;
 
 std::vector<std::string> split(std::string_view path) {
   std::vector<std::string> parts;
@@ -62,8 +67,8 @@ std::optional<uint64_t> recorded_rows(const std::vector<Fragment>& fragments) {
   return sum;
 }
 
-// The query as the column's vectors are compared with it.
-Result<ColumnQuery> column_query(const Schema& table, const NearestQuery& query) {
+// The query's vector, with items like those of the column.
+Result<ArrayPtr> query_vector(const Schema& table, const NearestQuery& query) {
   if (query.count == 0) return fail(kInvalidInput, "k must be positive");
   size_t length = query.vector->length;
   if (length == 0) return fail(kInvalidInput, "Query vector must have non-zero length");
@@ -78,7 +83,26 @@ Result<ColumnQuery> column_query(const Schema& table, const NearestQuery& query)
                                              vectors.item->display(), vector->type->display()));
     vector = TRY(cast(vector, vectors.item));
   }
-  return ColumnQuery::make(query.distance, vectors.column, *vector);
+  return vector;
+}
+
+// The fragments that an index has rows of.
+FragmentList covered_by(const Dataset& dataset, const TableIndex& index) {
+  auto covered = std::make_shared<std::vector<Fragment>>();
+  for (const Fragment& fragment : *dataset.manifest()->fragments)
+    if (index.fragments.contains(static_cast<uint32_t>(fragment.id))) covered->push_back(fragment);
+  return covered;
+}
+
+// The column of vectors in front, then others by name.
+Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const std::string& vectors, std::vector<std::string> others) {
+  std::vector<NamedExpression> columns;
+  columns.push_back({TRY(bind_expression(column_path(split(vectors)), *rows->schema())), vectors});
+  for (std::string& name : others) {
+    auto bound = TRY(bind_expression(column(name), *rows->schema()));
+    columns.push_back({std::move(bound), std::move(name)});
+  }
+  return project(std::move(rows), std::move(columns));
 }
 
 }  // namespace
@@ -216,28 +240,90 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
                              .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing});
 }
 
+// The vectors that a search looks at, and the addresses of their rows; ids too where they are wanted.
+Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList some, bool row_id) const {
+  auto vectors = std::make_shared<const Schema>(TRY(dataset.schema()->project({nearest->column})));
+  PlanNodePtr rows = TRY(outline.among.scan(
+      dataset, {.projection = vectors,
+                .fragments = std::move(some),
+                .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
+                .with_row_id = row_id,
+                .with_row_address = true}));
+  std::vector<std::string> others{std::string(kRowAddress)};
+  if (row_id) others.emplace_back(kRowId);
+  return vectors_first(std::move(rows), nearest->column, std::move(others));
+}
+
 // Source: the rows that are nearest to a vector. Only vectors are read to find them, and all else for them alone.
 Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
   const Schema& table = *dataset.schema();
-  auto query = TRY(column_query(table, *nearest));
-  auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
-  PlanNodePtr rows = TRY(outline.among.scan(
-      dataset, {.projection = vectors,
-                .fragments = fragments,
-                .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
-                .with_row_id = outline.row_id,
-                .with_row_address = true}));
-  std::vector<NamedExpression> columns;
-  columns.push_back({TRY(bind_expression(column_path(split(nearest->column)), *rows->schema())), nearest->column});
-  for (size_t i = 1; i < rows->schema()->fields.size(); ++i) {
-    const std::string& name = rows->schema()->fields[i]->name;
-    columns.push_back({TRY(bind_expression(column(name), *rows->schema())), name});
-  }
-  // Rows that are skipped are found first.
-  uint64_t count = nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
-  rows = add_distances(project(std::move(rows), std::move(columns)), 0, std::move(query), count, nearest->range);
-  rows = take_columns(dataset, nearest_first(std::move(rows), count), outline.early);
+  ArrayPtr vector = TRY(query_vector(table, *nearest));
+  if (nearest->use_index && !fragments)
+    if (auto index = TRY(find_vector_index(dataset, nearest->column, nearest->distance)))
+      return search(outline, *std::move(index));
+  auto query = TRY(
+      ColumnQuery::make(nearest->distance.value_or(DistanceType::L2), table.field(nearest->column)->type(), *vector));
+  PlanNodePtr rows = TRY(scan_vectors(outline, fragments, outline.row_id));
+  rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), nearest->range);
+  rows = take_columns(dataset, nearest_first(std::move(rows), searched_rows()), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+}
+
+// The same by an index. What it lacks is searched beside it. Its distances may be estimates: then, or when so asked,
+// the vectors of the rows that it found have the last word.
+Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) const {
+  const Schema& table = *dataset.schema();
+  auto type = TRY(vector_type(table, nearest->column));
+  ArrayPtr vector = TRY(query_vector(table, *nearest));
+  if (nearest->refine == 0u) return fail(kInvalidInput, "Refine factor can not be zero");
+  auto distance = std::get<VectorParams>(index.parts[0].index->info.params).distance;
+  auto missing = std::make_shared<std::vector<Fragment>>();
+  if (!nearest->only_indexed)
+    for (const Fragment& fragment : *dataset.manifest()->fragments)
+      if (!index.fragments.contains(static_cast<uint32_t>(fragment.id))) missing->push_back(fragment);
+
+  bool exact = nearest->refine || !missing->empty() || type.in_lists;
+  uint64_t count = searched_rows(), factor = type.in_lists ? kMoreOfLists : nearest->refine.value_or(1);
+  VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
+                    .range = exact ? DistanceRange() : nearest->range,
+                    .partitions = {0, nearest->partitions},
+                    .effort = nearest->effort};
+  // Each vector of a query for lists looks for rows of its own.
+  std::vector<PlanNodePtr> found;
+  for (size_t at = 0; at < vector->length; at += type.dimension) {
+    PlanNodePtr allowed;
+    if (outline.among.expression)
+      allowed = TRY(outline.among.scan(dataset, {.projection = std::make_shared<const Schema>(),
+                                                 .fragments = covered_by(dataset, index),
+                                                 .with_row_address = true}));
+    query.vector = vector->slice(at, type.dimension);
+    found.push_back(nearest_first(rank_rows(index, query, std::move(allowed)), query.count));
+  }
+  PlanNodePtr rows = unite_rows(std::move(found));
+  if (exact) {
+    auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
+    std::vector<std::string> address{std::string(kRowAddress)};
+    rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
+    std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), nearest->column, address))};
+    if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, std::move(missing), false)));
+    auto with_distance = TRY(ColumnQuery::make(distance, type.column, *vector));
+    rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count, nearest->range);
+    rows = nearest_first(std::move(rows), count);
+  }
+  if (outline.row_id) {
+    // An index has no rows whose ids are not their addresses.
+    std::vector<NamedExpression> columns;
+    for (auto [from, to] : {std::pair(kRowAddress, kRowAddress), {kRowAddress, kRowId}, {kDistance, kDistance}})
+      columns.push_back({TRY(bind_expression(column(std::string(from)), *rows->schema())), std::string(to)});
+    rows = project(std::move(rows), std::move(columns));
+  }
+  rows = take_columns(dataset, std::move(rows), outline.early);
+  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+}
+
+// How many rows a search finds: those that are skipped are among them.
+uint64_t Scanner::searched_rows() const {
+  return nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
 }
 
 Result<PlanNodePtr> Scanner::sort(PlanNodePtr rows, const Outline& outline) const {

@@ -6,7 +6,7 @@
 #include "platform/engine/plan.h"
 #include "tamber-linalg/nearest.h"
 #include "tamber-query/planner.h"
-#include "tamber/dataset/dataset.h"
+#include "tamber/dataset/index.h"
 
 namespace tamber {
 
@@ -23,8 +23,16 @@ struct NearestQuery {
   // one or more end to end.
   ArrayPtr vector;
   uint64_t count = 10;
-  DistanceType distance = DistanceType::L2;
+  std::optional<DistanceType> distance = {};  // that of the index when not given, L2 without one
   DistanceRange range = {};
+
+  // An index on the column is used when it measures this distance. It looks into so many partitions, and into more when
+  // they have too few rows.
+  bool use_index = true;
+  uint64_t partitions = 20;
+  std::optional<uint32_t> refine = {};  // so many times as many rows are compared exactly
+  std::optional<uint64_t> effort = {};  // rows that a graph search keeps in sight
+  bool only_indexed = false;            // leaves out rows that no index has yet
 };
 
 // What to read of a version. Set what is wanted and ask for a stream, a count or a plan:
@@ -68,7 +76,10 @@ struct Scanner {
   Result<Condition> condition() const;
   Result<Outline> outline() const;
   Result<PlanNodePtr> scan(const Outline& outline) const;
+  Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id) const;
   Result<PlanNodePtr> search(const Outline& outline) const;
+  Result<PlanNodePtr> search(const Outline& outline, TableIndex index) const;
+  uint64_t searched_rows() const;
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;
 };
 

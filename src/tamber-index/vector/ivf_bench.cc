@@ -1,0 +1,161 @@
+// IVF_PQ beside faiss, with the same vectors and parameters: 1,000 partitions, 8 sub-vectors of 8 bits, 20 probes. The
+// time to build, and searches by one thread and by all. `recall` is the share of the 10 nearest that are found.
+#include <benchmark/benchmark.h>
+#include <faiss/IndexFlat.h>
+#include <faiss/IndexIVFPQ.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+#include "platform/engine/batches.h"
+#include "platform/runtime/parallel.h"
+#include "platform/runtime/pool.h"
+#include "tamber-arrow/list.h"
+#include "tamber-core/projection.h"
+#include "tamber-index/vector/ivf.h"
+
+namespace tamber {
+namespace {
+
+constexpr size_t kRows = 1'000'000, kDimension = 128, kHeaps = 2000, kQueries = 1000, kPartitions = 1000, kNearest = 10;
+constexpr size_t kProbes = 20;
+
+// Vectors in heaps of different width: some are near to many others, some to few.
+std::vector<float> heaps(size_t count, uint32_t seed) {
+  std::vector<float> middles(kHeaps * kDimension), values(count * kDimension);
+  std::mt19937 random(1);
+  std::normal_distribution<float> normal;
+  for (float& value : middles) value = normal(random);
+  parallel_for(count, 10'000, [&](size_t begin, size_t end) -> Result<> {
+    std::mt19937 random(seed + static_cast<uint32_t>(begin));
+    std::normal_distribution<float> normal;
+    for (size_t row = begin; row < end; ++row) {
+      size_t heap = random() % kHeaps;
+      float width = 0.2f + static_cast<float>(heap % 10) / 20;
+      for (size_t i = 0; i < kDimension; ++i)
+        // Later items differ less, as those of real vectors do in some direction.
+        values[row * kDimension + i] =
+            middles[heap * kDimension + i] + width * normal(random) * (i % 16 < 4 ? 2.f : 0.3f);
+    }
+    return {};
+  }).value();
+  return values;
+}
+
+const std::vector<float>& vectors() {
+  static const auto made = heaps(kRows, 7);
+  return made;
+}
+const std::vector<float>& queries() {
+  static const auto made = heaps(kQueries, 1'000'000'007);
+  return made;
+}
+
+// Positions of the nearest rows of each query.
+const std::vector<faiss::Index::idx_t>& expected() {
+  static const auto made = [] {
+    faiss::IndexFlatL2 index(kDimension);
+    index.add(kRows, vectors().data());
+    std::vector<faiss::Index::idx_t> rows(kQueries * kNearest);
+    std::vector<float> distances(rows.size());
+    index.search(kQueries, queries().data(), kNearest, distances.data(), rows.data());
+    return rows;
+  }();
+  return made;
+}
+
+// Asks one query after the other and counts what is found.
+void run(benchmark::State& state, const auto& search) {
+  size_t at = state.thread_index() * 100, asked = 0, right = 0;
+  for (auto _ : state) {
+    size_t query = at++ % kQueries;
+    auto rows = search(queries().data() + query * kDimension);
+    auto begin = expected().begin() + query * kNearest;
+    ++asked;
+    for (auto row : rows) right += std::count(begin, begin + kNearest, static_cast<faiss::Index::idx_t>(row));
+  }
+  state.counters["recall"] =
+      benchmark::Counter(static_cast<double>(right) / asked / kNearest, benchmark::Counter::kAvgThreads);
+  state.SetItemsProcessed(state.iterations());
+}
+
+// -- Tamber -----------------------------------------------------------------------------------------------------------
+
+const IndexFolder& folder() {
+  static const auto* made = new IndexFolder{ObjectStore::memory(), StorePath::parse("index").value(), Cache(1 << 30)};
+  return *made;
+}
+
+void build_ours() {
+  auto items = make_fixed(float32(), kRows * kDimension, Buffer(nullptr, vectors().data(), kRows * kDimension * 4));
+  auto column = make_vectors(items, kDimension).value();
+  std::vector<uint64_t> ids(kRows);
+  std::iota(ids.begin(), ids.end(), 0);
+  RecordBatch all{schema({field("vector", column->type), row_id_field()}), kRows, {column, make_fixed(uint64(), ids)}};
+  std::vector<RecordBatch> batches;
+  for (size_t at = 0; at < kRows; at += 8192) batches.push_back(all.slice(at, std::min<size_t>(8192, kRows - at)));
+  auto sample = [&](uint64_t count) -> Result<ArrayPtr> {
+    std::vector<uint32_t> rows(count);
+    for (size_t i = 0; i < count; ++i) rows[i] = static_cast<uint32_t>(i * kRows / count);
+    return take(*column, rows);
+  };
+  VectorParams params{.partitions = kPartitions, .sub_vectors = 8};
+  build_vector_index({kRows, rows_in_memory(all.schema, batches), sample}, params, folder(), {}).value();
+}
+
+void BM_Tamber_Build(benchmark::State& state) {
+  for (auto _ : state) build_ours();
+}
+
+void BM_Tamber_Search(benchmark::State& state) {
+  static const IndexPtr index = open_vector_index(folder()).value();
+  run(state, [&](const float* vector) {
+    auto items = make_fixed(float32(), kDimension, Buffer(nullptr, vector, kDimension * 4));
+    auto tasks = index->rank(VectorQuery{.vector = items, .partitions = {0, kProbes}}, nullptr, {}).value();
+    std::vector<std::pair<float, uint64_t>> found;
+    while (auto work = tasks->next().value()) {
+      auto batch = (*work)().value();
+      for (size_t i = 0; i < batch.num_rows; ++i)
+        found.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
+    }
+    std::ranges::sort(found);
+    std::vector<uint64_t> rows;
+    for (auto [distance, row] : std::span(found).first(std::min(kNearest, found.size()))) rows.push_back(row);
+    return rows;
+  });
+}
+
+// -- faiss ------------------------------------------------------------------------------------------------------------
+
+faiss::IndexFlatL2 centroids(kDimension);
+std::unique_ptr<faiss::IndexIVFPQ> peer;
+
+void BM_Faiss_Build(benchmark::State& state) {
+  omp_set_num_threads(static_cast<int>(compute_width()));
+  for (auto _ : state) {
+    peer = std::make_unique<faiss::IndexIVFPQ>(&centroids, kDimension, kPartitions, 8, 8);
+    peer->train(kRows, vectors().data());
+    peer->add(kRows, vectors().data());
+  }
+  peer->nprobe = kProbes;
+}
+
+void BM_Faiss_Search(benchmark::State& state) {
+  omp_set_num_threads(1);
+  run(state, [&](const float* vector) {
+    std::vector<faiss::Index::idx_t> rows(kNearest);
+    float distances[kNearest];
+    peer->search(1, vector, kNearest, distances, rows.data());
+    return rows;
+  });
+}
+
+BENCHMARK(BM_Tamber_Build)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+BENCHMARK(BM_Faiss_Build)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+BENCHMARK(BM_Tamber_Search)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_Faiss_Search)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace tamber

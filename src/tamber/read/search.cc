@@ -1,0 +1,203 @@
+#include "tamber/read/search.h"
+
+#include <algorithm>
+
+#include "tamber-core/projection.h"
+#include "tamber-linalg/nearest.h"
+
+namespace tamber {
+namespace {
+
+Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const TaskContext& context) {
+  size_t column = *plan.schema()->index_of(kRowAddress);
+  auto stream = TRY(plan.execute(context));
+  std::vector<uint64_t> rows;
+  while (auto batch = TRY(stream->next())) {
+    auto addresses = batch->column<uint64_t>(column);
+    rows.insert(rows.end(), addresses.begin(), addresses.end());
+  }
+  return rows;
+}
+
+// What one look at all parts of an index gives, by today's addresses.
+class RankTasks final : public BatchTasks {
+ public:
+  RankTasks(ArrowSchemaPtr schema, std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts)
+      : schema_(std::move(schema)), parts_(std::move(parts)) {}
+
+  Result<std::optional<BatchWork>> next() override {
+    for (; at_ < parts_.size(); ++at_) {
+      auto work = TRY(parts_[at_].first->next());
+      if (work)
+        return BatchWork([work = *std::move(work), moves = parts_[at_].second, schema = schema_]() mutable {
+          return translate(work(), *moves, schema);
+        });
+    }
+    return std::nullopt;
+  }
+
+ private:
+  static Result<RecordBatch> translate(Result<RecordBatch> found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
+    RecordBatch batch = TRY(std::move(found));
+    std::vector<uint64_t> addresses;
+    addresses.reserve(batch.num_rows);
+    // Only rows that are still there were allowed.
+    for (uint64_t row : batch.column<uint64_t>(0)) addresses.push_back(moves.now(row));
+    return RecordBatch{schema, batch.num_rows, {make_fixed(uint64(), std::move(addresses)), batch.columns[1]}};
+  }
+
+  ArrowSchemaPtr schema_;
+  std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts_;
+  size_t at_ = 0;
+};
+
+class RankStream final : public BatchStream {
+ public:
+  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, ArrowSchemaPtr schema, TaskContext context)
+      : index_(std::move(index)),
+        query_(std::move(query)),
+        allowed_(std::move(allowed)),
+        schema_(std::move(schema)),
+        context_(std::move(context)) {}
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    if (!begun_) {
+      begun_ = true;
+      RowSet rows;
+      if (allowed_) {
+        auto addresses = TRY(collect_addresses(*allowed_, context_));
+        most_ = addresses.size();
+        rows = std::make_shared<const RowIdTreeMap>(addresses);
+      }
+      for (const IndexPart& part : index_.parts) before_.push_back(part.moves->before(rows));
+      TRY(look());
+    }
+    while (stream_) {
+      auto batch = TRY(stream_->next());
+      if (batch) {
+        found_ += batch->num_rows;
+        return batch;
+      }
+      stream_ = nullptr;
+      if (look_further()) TRY(look());
+    }
+    return std::nullopt;
+  }
+
+ private:
+  Result<> look() {
+    std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts;
+    for (size_t i = 0; i < index_.parts.size(); ++i)
+      parts.emplace_back(TRY(index_.parts[i].index->rank(query_, before_[i], context_)), index_.parts[i].moves);
+    stream_ = run_ahead(schema_, std::make_unique<RankTasks>(schema_, std::move(parts)));
+    return {};
+  }
+
+  // Whether there may be more in partitions that were not looked into yet, twice as many each time. Within a range of
+  // distances the nearest partitions have all there is.
+  bool look_further() {
+    auto* query = std::get_if<VectorQuery>(&query_);
+    if (!query || found_ >= std::min(query->count, most_) || query->range.lower || query->range.upper) return false;
+    uint64_t all = 0;
+    for (const IndexPart& part : index_.parts)
+      if (auto* params = std::get_if<VectorParams>(&part.index->info.params))
+        all = std::max<uint64_t>(all, params->partitions);
+    if (query->partitions.end >= all) return false;
+    query->partitions = {query->partitions.end, std::max<uint64_t>(2 * query->partitions.end, 8)};
+    return true;
+  }
+
+  TableIndex index_;
+  RankQuery query_;
+  PlanNodePtr allowed_;
+  ArrowSchemaPtr schema_;
+  TaskContext context_;
+  bool begun_ = false;
+  std::vector<RowSet> before_;  // the allowed rows as each part calls them
+  uint64_t most_ = UINT64_MAX, found_ = 0;
+  BatchStreamPtr stream_;
+};
+
+class RankNode final : public PlanNode {
+ public:
+  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed)
+      : index_(std::move(index)),
+        query_(std::move(query)),
+        allowed_(std::move(allowed)),
+        schema_(platform::schema({row_address_field(), std::holds_alternative<VectorQuery>(query_)
+                                                           ? distance_field()
+                                                           : field("_score", float32())})) {}
+  std::string describe() const override { return "IndexSearch: " + std::string(index_.parts[0].index->info.type); }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+  std::span<const PlanNodePtr> inputs() const override { return {&allowed_, allowed_ ? size_t(1) : 0}; }
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    return std::make_unique<RankStream>(index_, query_, allowed_, schema_, context);
+  }
+
+ private:
+  TableIndex index_;
+  RankQuery query_;
+  PlanNodePtr allowed_;
+  ArrowSchemaPtr schema_;
+};
+
+class DistinctNode final : public PlanNode {
+ public:
+  explicit DistinctNode(PlanNodePtr input) : input_(std::move(input)) {}
+  std::string describe() const override { return "DistinctRows"; }
+  const ArrowSchemaPtr& schema() const override {
+    static const auto* made = new ArrowSchemaPtr(platform::schema({row_address_field()}));
+    return *made;
+  }
+  std::span<const PlanNodePtr> inputs() const override { return {&input_, 1}; }
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    struct Stream final : BatchStream {
+      const ArrowSchemaPtr& schema() const override { return *columns; }
+      Result<std::optional<RecordBatch>> next() override {
+        if (!input) return std::nullopt;
+        auto rows = TRY(collect_addresses(*std::exchange(input, nullptr), context));
+        std::ranges::sort(rows);
+        rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+        if (rows.empty()) return std::nullopt;
+        size_t count = rows.size();
+        return RecordBatch{*columns, count, {make_fixed(uint64(), std::move(rows))}};
+      }
+      PlanNodePtr input;
+      TaskContext context;
+      const ArrowSchemaPtr* columns;
+    };
+    auto stream = std::make_unique<Stream>();
+    stream->input = input_;
+    stream->context = context;
+    stream->columns = &schema();
+    return stream;
+  }
+
+ private:
+  PlanNodePtr input_;
+};
+
+}  // namespace
+
+Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std::string_view column,
+                                                    std::optional<DistanceType> distance) {
+  const Field* field = dataset.schema()->field(column);
+  if (!field || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
+  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+    const IndexKind* kind = kind_of(record);
+    if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;
+    TableIndex index = TRY(open_index(dataset, record.name));
+    const auto* params = std::get_if<VectorParams>(&index.parts[0].index->info.params);
+    if (params && (!distance || *distance == params->distance)) return index;
+  }
+  return std::nullopt;
+}
+
+PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed) {
+  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed));
+}
+
+PlanNodePtr distinct_rows(PlanNodePtr rows) { return std::make_shared<const DistinctNode>(std::move(rows)); }
+
+}  // namespace tamber

@@ -1,0 +1,143 @@
+#include "tamber/read/search.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/arrow/text.h"
+#include "tamber-arrow/list.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+#include "tamber/write/update.h"
+
+namespace tamber {
+namespace {
+
+constexpr int32_t kDimension = 4;
+
+// Rows with ids from `first` on, and vectors that tell them apart.
+RecordBatch rows(size_t count, int32_t first, uint32_t seed) {
+  std::mt19937 random(seed);
+  std::normal_distribution<float> normal;
+  std::vector<int32_t> ids(count);
+  std::iota(ids.begin(), ids.end(), first);
+  std::vector<float> values(count * kDimension);
+  for (float& value : values) value = normal(random);
+  auto vectors = make_vectors(make_fixed(float32(), std::move(values)), kDimension).value();
+  return {schema({field("id", int32()), field("vector", vectors->type)}),
+          count,
+          {make_fixed(int32(), std::move(ids)), vectors}};
+}
+
+Dataset add(const Dataset& table, const RecordBatch& batch) {
+  return insert(table, *stream_of(batch.schema, {batch}), {.mode = WriteMode::Append}).value();
+}
+
+Dataset new_table(const RecordBatch& batch) {
+  return insert("memory:///" + make_uuid_text(), *stream_of(batch.schema, {batch}), {.limits = {.max_rows = 150}})
+      .value();
+}
+
+// Ids and distances as text, the nearest first.
+std::string search(const Dataset& table, NearestQuery query, const std::string& filter = "true", bool first = true) {
+  query.column = "vector";
+  if (!query.vector) query.vector = make_fixed(float32(), std::vector<float>{0.5f, -1, 0, 0.25f});
+  Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter, .nearest = query, .filter_first = first};
+  auto stream = scanner.stream();
+  if (!stream) return stream.error().message();
+  auto batches = collect(**stream);
+  return batches ? to_json(concat((*stream)->schema(), *batches).value()) : batches.error().message();
+}
+
+// An index of whole vectors that looks everywhere gives what comparing all rows gives, whatever became of the table.
+TEST(VectorSearch, FindsTheSameRowsWithAndWithoutAnIndex) {
+  Dataset table = new_table(rows(500, 0, 1));
+  VectorParams flat{.distance = DistanceType::L2, .codes = VectorParams::Codes::Flat, .partitions = 8};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = flat}).value();
+  auto expect_same = [](const Dataset& table, const char* what) {
+    for (uint64_t count : {1, 10, 2000})
+      for (std::string filter : {"true", "id % 3 = 0", "id > 490 AND id < 800", "id = -1"})
+        for (bool first : {true, false}) {
+          NearestQuery query{.count = count};
+          std::string found = search(table, query, filter, first);
+          query.use_index = false;
+          EXPECT_EQ(found, search(table, query, filter, first))
+              << what << " " << count << " " << filter << " " << first;
+        }
+  };
+  ASSERT_TRUE(find_vector_index(table, "vector", {}).value());
+  expect_same(table, "indexed");
+  Dataset deleted = delete_rows(table, "id % 7 = 1 OR id BETWEEN 150 AND 310").value();
+  expect_same(deleted, "deleted");
+  Dataset added = add(deleted, rows(120, 500, 2));
+  expect_same(added, "added");
+  std::pair<std::string, std::string> change{"id", "id + 1000"};
+  Dataset changed = update_rows(added, "id < 40", {&change, 1}).value().dataset;
+  expect_same(changed, "changed");
+  // Rows that no index has can be left out, and come back with a new one.
+  NearestQuery indexed{.count = 1000, .only_indexed = true};
+  EXPECT_EQ(search(changed, indexed), search(changed, {.count = 1000, .use_index = false}, "id BETWEEN 40 AND 499"));
+  Dataset again =
+      create_index(changed, {.column = "vector", .kind = "Vector", .params = flat, .replace = true}).value();
+  EXPECT_EQ(search(again, indexed), search(again, {.count = 1000, .use_index = false}));
+  expect_same(again, "indexed again");
+}
+
+TEST(VectorSearch, LooksAsFarAsItIsAsked) {
+  Dataset table = new_table(rows(400, 0, 1));
+  VectorParams flat{.codes = VectorParams::Codes::Flat, .partitions = 16};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = flat}).value();
+  NearestQuery all{.count = 5, .partitions = 16}, none{.count = 5, .partitions = 0};
+  EXPECT_EQ(search(table, all), search(table, {.count = 5, .use_index = false}));
+  // Few partitions may miss the nearest rows, but always give as many as there are.
+  for (uint64_t partitions : {0, 1, 2}) {
+    NearestQuery query{.count = 300, .partitions = partitions};
+    std::string found = search(table, query);
+    EXPECT_EQ(std::ranges::count(found, '{'), 300);
+  }
+  // A distance that the index does not measure is computed.
+  NearestQuery dot{.count = 5, .distance = DistanceType::Dot}, exact = dot;
+  exact.use_index = false;
+  EXPECT_EQ(search(table, dot), search(table, exact));
+  EXPECT_EQ(search(table, {.refine = 0}), "Refine factor can not be zero");
+  NearestQuery near{.count = 100, .range = {0.2f, 0.9f}, .partitions = 16}, near_exact = near;
+  near_exact.use_index = false;
+  EXPECT_EQ(search(table, near), search(table, near_exact));
+}
+
+TEST(VectorSearch, MeasuresEstimatedRowsAgain) {
+  Dataset table = new_table(rows(600, 0, 1));
+  VectorParams product{.distance = DistanceType::Cosine, .partitions = 4, .sub_vectors = 2};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = product}).value();
+  NearestQuery exact{.count = 5, .distance = DistanceType::Cosine, .use_index = false};
+  std::string expected = search(table, exact);
+  EXPECT_EQ(search(table, {.count = 5, .refine = 20}), expected);
+  // As soon as rows are compared that the index lacks, all are measured alike.
+  Dataset more = add(table, rows(1, 1000, 77));
+  std::string found = search(more, {.count = 600});
+  exact.count = 600;
+  EXPECT_EQ(found, search(more, exact));
+}
+
+TEST(VectorSearch, FindsListsByAnyOfTheirVectors) {
+  auto vectors = rows(600, 0, 1);
+  std::vector<int32_t> offsets;
+  for (int32_t row = 0; row <= 300; ++row) offsets.push_back(row * 2);
+  auto lists = make_list(list(item_field(vectors.columns[1]->type)), 300, Buffer::adopt(offsets), vectors.columns[1]);
+  RecordBatch batch{
+      schema({field("id", int32()), field("vector", lists->type)}), 300, {vectors.columns[0]->slice(0, 300), lists}};
+  Dataset table = new_table(batch);
+  VectorParams flat{.distance = DistanceType::Cosine, .codes = VectorParams::Codes::Flat, .partitions = 4};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = flat}).value();
+  auto key = make_fixed(float32(), std::vector<float>{1, 0, 0, 0.5f, 0, 1, 1, 0});
+  NearestQuery query{.vector = key, .count = 3}, exact = query;
+  exact.use_index = false;
+  exact.distance = DistanceType::Cosine;
+  EXPECT_EQ(search(table, query), search(table, exact));
+}
+
+}  // namespace
+}  // namespace tamber
