@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
 
 namespace tamber::platform {
@@ -113,6 +116,44 @@ TEST(Compare, OrdersEveryTypeTheSameWay) {
   auto zeros =
       compare(Comparison::Equal, {parse_array(float32(), "[-0.0]").value()}, {parse_array(float32(), "[0]").value()});
   EXPECT_TRUE(zeros->array->bits[0]);
+}
+
+// So many rows that several threads share the work, with ties, nulls, and texts that begin alike.
+TEST(SortRows, GivesTheOrderOfTheKeysHoweverItIsFound) {
+  constexpr uint32_t kRows = 100'000;
+  std::mt19937 random(1);
+  FixedBuilder<int64_t> numbers(int64());
+  BytesBuilder<int32_t> texts(utf8()), codes(utf8());
+  for (uint32_t i = 0; i < kRows; ++i) {
+    if (random() % 7)
+      numbers.append(static_cast<int64_t>(random() % 5000) - 2500);
+    else
+      numbers.append_null();
+    std::string text = "https://example.org/" + std::to_string(random() % 100'000) + (random() % 2 ? "/index" : "");
+    EXPECT_TRUE(texts.append(text));
+    if (random() % 7)
+      EXPECT_TRUE(codes.append(std::string(random() % 4, 'a') + std::string(random() % 2, '\0')));
+    else
+      codes.append_null();
+  }
+  auto batch = RecordBatch::make(schema({field("number", int64()), field("text", utf8()), field("code", utf8()),
+                                         field("dictionary", dictionary(int32(), utf8()))}),
+                                 {std::move(numbers).finish(), std::move(texts).finish(), std::move(codes).finish(),
+                                  make_nulls(dictionary(int32(), utf8()), kRows)})
+                   .value();
+  batch.columns[3] = cast(batch.columns[2], batch.schema->fields[3]->type).value();
+  for (const std::vector<SortKey>& keys : std::vector<std::vector<SortKey>>{
+           {{0}}, {{0, true, false}}, {{1}}, {{2, true}}, {{3, false, false}}, {{2}, {0, true}, {1}}}) {
+    auto order = key_order(batch, batch, keys).value();
+    auto rows = sort_rows(batch, keys).value();
+    ASSERT_EQ(rows.size(), kRows);
+    for (size_t i = 1; i < rows.size(); ++i) {
+      int compared = order(rows[i - 1], rows[i]);
+      ASSERT_TRUE(compared < 0 || (compared == 0 && rows[i - 1] < rows[i])) << keys[0].column << " at " << i;
+    }
+    auto first = sort_rows(batch, keys, 1000).value();
+    EXPECT_TRUE(std::ranges::equal(first, std::span(rows).first(1000)));
+  }
 }
 
 TEST(Logic, ThreeValued) {

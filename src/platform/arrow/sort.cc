@@ -1,11 +1,15 @@
+#include <atomic>
 #include <cmath>
-#include <numeric>
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/number.h"
+#include "platform/runtime/parallel.h"
+#include "platform/runtime/pool.h"
 
 namespace tamber::platform {
 namespace {
+
+constexpr size_t kGrain = 1 << 15;  // rows that are worth another thread
 
 // A number whose unsigned order is the order of the values.
 template <class T>
@@ -23,20 +27,143 @@ uint64_t order_key(T value) {
   }
 }
 
-template <class Row, class Less>
-std::vector<uint32_t> sorted(std::vector<Row> rows, std::optional<size_t> limit, Less less) {
-  size_t count = std::min(limit.value_or(rows.size()), rows.size());
-  if (count < rows.size())
-    std::partial_sort(rows.begin(), rows.begin() + count, rows.end(), less);
-  else
-    std::sort(rows.begin(), rows.end(), less);
-  std::vector<uint32_t> result(count);
-  for (size_t i = 0; i < count; ++i) {
-    if constexpr (std::is_same_v<Row, uint32_t>)
-      result[i] = rows[i];
-    else
-      result[i] = rows[i].second;
+// The beginning of each value as a number of the same order. Equal numbers of `exact` ones stand for equal values.
+struct Prefixes {
+  std::vector<uint64_t> of;
+  bool exact = true;
+};
+
+// Texts often begin alike, so their numbers are taken from behind what all of them share.
+Result<Prefixes> text_prefixes(const Array& values) {
+  Prefixes result{std::vector<uint64_t>(values.length)};
+  std::optional<std::string_view> first;
+  for (size_t i = 0; i < values.length && !first; ++i)
+    if (values.is_valid(i)) first = values.text(i);
+  if (!first) return result;
+  std::atomic<size_t> shared = first->size(), longest = 0;
+  TRY(parallel_for(values.length, kGrain, [&](size_t begin, size_t end) -> Result<> {
+    size_t same = shared, most = 0;
+    for (size_t i = begin; i < end; ++i) {
+      if (values.is_null(i)) continue;
+      std::string_view text = values.text(i);
+      most = std::max(most, text.size());
+      same = std::min(same, text.size());
+      if (std::memcmp(text.data(), first->data(), same) != 0)
+        same = std::mismatch(text.begin(), text.begin() + same, first->begin()).first - text.begin();
+    }
+    for (size_t seen = shared; same < seen && !shared.compare_exchange_weak(seen, same);) {
+    }
+    for (size_t seen = longest; most > seen && !longest.compare_exchange_weak(seen, most);) {
+    }
+    return {};
+  }));
+  // Where seven bytes are enough, the length in the last one tells "a" from "a\0".
+  result.exact = longest - shared < 8;
+  TRY(parallel_for(values.length, kGrain, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t i = begin; i < end; ++i) {
+      if (values.is_null(i)) continue;
+      std::string_view rest = values.text(i).substr(shared);
+      uint64_t bytes = 0;
+      if (!rest.empty()) std::memcpy(&bytes, rest.data(), std::min<size_t>(rest.size(), 8));
+      result.of[i] = __builtin_bswap64(bytes) | (result.exact ? rest.size() : 0);
+    }
+    return {};
+  }));
+  return result;
+}
+
+Result<Prefixes> prefixes(const Array& values) {
+  switch (layout_of(*values.type)) {
+    case Layout::Bytes32:
+    case Layout::Bytes64: return text_prefixes(values);
+    case Layout::Bits: {
+      Prefixes result{std::vector<uint64_t>(values.length)};
+      for (size_t i = 0; i < values.length; ++i) result.of[i] = values.bits[i];
+      return result;
+    }
+    case Layout::Dictionary: {
+      Prefixes entries = TRY(prefixes(*values.dictionary)), result{std::vector<uint64_t>(values.length), entries.exact};
+      visit_width(*byte_width(*values.type), [&]<class T>(T) {
+        auto keys = values.as<T>();
+        for (size_t i = 0; i < values.length; ++i)
+          if (values.is_valid(i)) result.of[i] = entries.of[keys[i]];
+        return true;
+      });
+      return result;
+    }
+    default: {
+      Prefixes result{std::vector<uint64_t>(values.length)};
+      result.exact = visit_number(*values.type, [&]<class T>(T) {
+        auto numbers = values.as<T>();
+        for (size_t i = 0; i < numbers.size(); ++i) result.of[i] = order_key(numbers[i]);
+      });
+      return result;
+    }
   }
+}
+
+// A row as a number: whether the first key is null, the beginning of its value, and the row's position, which keeps
+// equal rows in their order.
+using Row = unsigned __int128;
+uint32_t position(Row row) { return static_cast<uint32_t>(row); }
+
+// Sample sort: splitters deal the rows out to buckets, which are sorted side by side.
+template <class Less>
+Result<> sort_on_all_cores(std::vector<Row>& rows, const Less& less) {
+  const size_t buckets = std::min<size_t>(4 * compute_width(), 256), parts = buckets;
+  if (rows.size() < 2 * kGrain || compute_width() == 1) {
+    std::sort(rows.begin(), rows.end(), less);
+    return {};
+  }
+  constexpr size_t kSamples = 32;  // of each bucket
+  std::vector<Row> splitters(buckets * kSamples);
+  for (size_t i = 0; i < splitters.size(); ++i) splitters[i] = rows[i * rows.size() / splitters.size()];
+  std::sort(splitters.begin(), splitters.end(), less);
+  for (size_t i = 1; i < buckets; ++i) splitters[i - 1] = splitters[i * kSamples];
+  splitters.resize(buckets - 1);
+
+  std::vector<uint8_t> bucket(rows.size());
+  std::vector<std::vector<size_t>> places(parts, std::vector<size_t>(buckets));
+  auto part = [&](size_t i) { return i * rows.size() / parts; };
+  TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t p = begin; p < end; ++p)
+      for (size_t i = part(p); i < part(p + 1); ++i) {
+        auto at = std::upper_bound(splitters.begin(), splitters.end(), rows[i], less) - splitters.begin();
+        bucket[i] = static_cast<uint8_t>(at);
+        ++places[p][at];
+      }
+    return {};
+  }));
+  std::vector<size_t> starts;
+  size_t sum = 0;
+  for (size_t b = 0; b < buckets; ++b) {
+    starts.push_back(sum);
+    for (auto& of_part : places) sum += std::exchange(of_part[b], sum);
+  }
+  starts.push_back(sum);
+  std::vector<Row> dealt(rows.size());
+  TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t p = begin; p < end; ++p)
+      for (size_t i = part(p); i < part(p + 1); ++i) dealt[places[p][bucket[i]]++] = rows[i];
+    return {};
+  }));
+  TRY(parallel_for(buckets, 1, [&](size_t begin, size_t end) -> Result<> {
+    std::sort(dealt.begin() + starts[begin], dealt.begin() + starts[end], less);
+    return {};
+  }));
+  rows = std::move(dealt);
+  return {};
+}
+
+template <class Less>
+Result<std::vector<uint32_t>> sorted(std::vector<Row> rows, std::optional<size_t> limit, const Less& less) {
+  if (limit && *limit < rows.size()) {
+    std::nth_element(rows.begin(), rows.begin() + *limit, rows.end(), less);
+    rows.resize(*limit);
+  }
+  TRY(sort_on_all_cores(rows, less));
+  std::vector<uint32_t> result(rows.size());
+  std::ranges::transform(rows, result.begin(), position);
   return result;
 }
 
@@ -69,23 +196,27 @@ Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, st
 Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,
                                         std::optional<size_t> limit) {
   if (batch.num_rows > UINT32_MAX) return fail(kCompute, "more rows than can be sorted at once");
-  // Rows that are equal keep their order, since their positions decide.
-  if (keys.size() == 1 && batch.columns[keys[0].column]->null_count() == 0) {
-    const Array& column = *batch.columns[keys[0].column];
-    std::vector<std::pair<uint64_t, uint32_t>> rows(batch.num_rows);
-    bool plain = visit_number(*column.type, [&]<class T>(T) {
-      auto values = column.as<T>();
-      uint64_t flip = keys[0].descending ? ~uint64_t(0) : 0;
-      for (uint32_t i = 0; i < rows.size(); ++i) rows[i] = {order_key(values[i]) ^ flip, i};
-    });
-    if (plain) return sorted(std::move(rows), limit, std::less<>());
-  }
-  auto order = TRY(key_order(batch, batch, keys));
-  std::vector<uint32_t> rows(batch.num_rows);
-  std::iota(rows.begin(), rows.end(), 0);
-  return sorted(std::move(rows), limit, [&](uint32_t a, uint32_t b) {
-    int compared = order(a, b);
-    return compared ? compared < 0 : a < b;
+  std::vector<Row> rows(batch.num_rows);
+  if (keys.empty()) return fail(kCompute, "there is nothing to sort by");
+  const SortKey& first = keys[0];
+  const Array& column = *batch.columns[first.column];
+  Prefixes values = TRY(prefixes(column));
+  Bitmap valid = logical_validity(column);
+  TRY(parallel_for(rows.size(), kGrain, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t i = begin; i < end; ++i) {
+      // Nulls are 0 or 2, all else is 1.
+      bool null = column.type->id == TypeId::Null || (valid.present() && !valid[i]);
+      uint64_t value = null ? 0 : first.descending ? ~values.of[i] : values.of[i];
+      rows[i] = Row(null ? (first.nulls_first ? 0 : 2) : 1) << 96 | Row(value) << 32 | i;
+    }
+    return {};
+  }));
+  if (values.exact && keys.size() == 1) return sorted(std::move(rows), limit, std::less<>());
+  auto order = TRY(key_order(batch, batch, values.exact ? keys.subspan(1) : keys));
+  return sorted(std::move(rows), limit, [&](Row left, Row right) {
+    if (left >> 32 != right >> 32) return left < right;
+    int compared = order(position(left), position(right));
+    return compared ? compared < 0 : left < right;
   });
 }
 

@@ -15,11 +15,37 @@ namespace {
 constexpr size_t kMostRuns = 32;
 constexpr size_t kBatchBytes = 1 << 20;
 
+// A run's texts must stay within the reach of 32-bit offsets.
+constexpr size_t kRunBytes = 1 << 30;
+
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                            std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
   auto all = TRY(concat(schema, batches));
   return take(all, TRY(sort_rows(all, keys, limit)));
 }
+
+// Rows that know their order, but lie where they came. All cores bring them into it, as they are asked for.
+class OrderedTasks final : public BatchTasks {
+ public:
+  OrderedTasks(RecordBatch rows, std::vector<uint32_t> order, size_t length)
+      : run_(std::make_shared<const Run>(std::move(rows), std::move(order))), length_(length) {}
+
+  Result<std::optional<BatchWork>> next() override {
+    if (at_ >= run_->order.size()) return std::nullopt;
+    auto rows = std::span(run_->order).subspan(at_, std::min(length_, run_->order.size() - at_));
+    at_ += rows.size();
+    return BatchWork([run = run_, rows] { return take(run->rows, rows); });
+  }
+
+ private:
+  struct Run {
+    RecordBatch rows;
+    std::vector<uint32_t> order;
+  };
+  std::shared_ptr<const Run> run_;
+  const size_t length_;
+  size_t at_ = 0;
+};
 
 // Gives back what it reserved.
 class Reservation {
@@ -121,36 +147,40 @@ class SortStream final : public BatchStream {
     std::vector<BatchStreamPtr> runs;
     output_ = stream_of(schema_, {});
     std::vector<RecordBatch> held;
-    size_t rows = 0;
+    size_t rows = 0, bytes = 0;
     while (auto batch = TRY(input->next())) {
       size_t size = sliced_size(*batch);
       // A batch that alone is more than the pool allows is still sorted, by itself.
-      if ((!reserved_.grow(size) || rows + batch->num_rows > UINT32_MAX) && !held.empty()) {
-        if (runs.size() == kMostRuns) {
+      bool full = !reserved_.grow(size) || bytes + size > kRunBytes || rows + batch->num_rows > UINT32_MAX;
+      if (full && !held.empty()) {
+        if (runs.size() >= kMostRuns && context_.memory) {
           MergeStream merged(schema_, std::exchange(runs, {}), keys_);
           runs.push_back(TRY(spill(merged)));
         }
-        runs.push_back(TRY(spill(*cut(TRY(sort(held))))));
+        auto run = TRY(ordered(held));
         held.clear();
-        rows = 0;
+        runs.push_back(context_.memory ? TRY(spill(*run)) : std::move(run));
+        rows = bytes = 0;
         reserved_.release();
         reserved_.grow(size);
       }
       rows += batch->num_rows;
+      bytes += size;
       held.push_back(*std::move(batch));
       if (fetch_ && rows > 8192 && (rows - 8192) / 2 >= *fetch_) {
-        held = {TRY(sort(held))};
+        held = {TRY(sorted(schema_, held, keys_, fetch_))};
         rows = held[0].num_rows;
+        bytes = sliced_size(held[0]);
         reserved_.release();
-        reserved_.grow(sliced_size(held[0]));
+        reserved_.grow(bytes);
       }
     }
     input = nullptr;
     if (runs.empty() && fetch_) {
-      output_ = stream_of(schema_, {TRY(sort(held))});
+      output_ = stream_of(schema_, {TRY(sorted(schema_, held, keys_, fetch_))});
       return {};
     }
-    if (!held.empty()) runs.push_back(cut(TRY(sort(held))));
+    if (!held.empty()) runs.push_back(TRY(ordered(held)));
     if (runs.size() == 1)
       output_ = std::move(runs[0]);
     else
@@ -158,21 +188,18 @@ class SortStream final : public BatchStream {
     return {};
   }
 
-  Result<RecordBatch> sort(std::span<const RecordBatch> held) const { return sorted(schema_, held, keys_, fetch_); }
-
   Result<BatchStreamPtr> spill(BatchStream& run) const {
     auto file = TRY(SpillFile::create(context_.spill_directory, schema_));
     while (auto batch = TRY(run.next())) TRY(file.write(*batch));
     return std::move(file).read();
   }
 
-  BatchStreamPtr cut(const RecordBatch& rows) const {
+  Result<BatchStreamPtr> ordered(std::span<const RecordBatch> held) const {
+    RecordBatch rows = TRY(concat(schema_, held));
+    auto order = TRY(sort_rows(rows, keys_, fetch_));
     size_t row_bytes = sliced_size(rows) / std::max<size_t>(rows.num_rows, 1) + 1;
     size_t length = std::clamp<size_t>(kBatchBytes / row_bytes, 1, context_.batch_size);
-    std::vector<RecordBatch> batches;
-    for (size_t at = 0; at < rows.num_rows; at += length)
-      batches.push_back(rows.slice(at, std::min(length, rows.num_rows - at)));
-    return stream_of(schema_, std::move(batches));
+    return run_ahead(schema_, std::make_unique<OrderedTasks>(std::move(rows), std::move(order), length));
   }
 
   ArrowSchemaPtr schema_;
