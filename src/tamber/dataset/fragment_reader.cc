@@ -3,6 +3,7 @@
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/row_columns.h"
+#include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
@@ -84,12 +85,9 @@ struct FragmentReader::State {
   // The columns of all files side by side. Files are read at the same time.
   Result<RecordBatch> join(std::vector<FileBatch> parts, uint32_t num_rows) const {
     if (parts.empty() && !missing) return RecordBatch{stored, num_rows, {}};
-    std::vector<Task<RecordBatch>> others;
-    for (size_t i = 1; i < parts.size(); ++i)
-      others.emplace_back(jobs(), [part = std::move(parts[i])]() mutable { return part.read(); });
     std::optional<RecordBatch> batch;
-    if (!parts.empty()) batch = TRY(parts[0].read());
-    for (auto& other : others) batch = TRY(merge(*batch, TRY(other.wait())));
+    for (auto& part : TRY(load_all(parts.size(), parts.size(), [&](size_t i) { return parts[i].read(); })))
+      batch = batch ? TRY(merge(*batch, part)) : std::move(part);
     if (missing) {
       std::vector<ArrayPtr> nulls;
       for (auto& field : missing->fields) nulls.push_back(make_missing(field->type, num_rows));

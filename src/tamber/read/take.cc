@@ -6,9 +6,9 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/runtime/once.h"
-#include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
+#include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scan.h"
 
@@ -55,12 +55,8 @@ class RowFetcher {
       places[i].row = static_cast<uint32_t>(offsets.size());
       offsets.push_back(static_cast<uint32_t>(addresses[i]));
     }
-    std::vector<Task<RecordBatch>> tasks;
-    for (size_t i = 1; i < groups.size(); ++i)
-      tasks.emplace_back(jobs(), [this, &group = groups[i]] { return read(group.fragment, std::move(group.offsets)); });
-    std::vector<RecordBatch> parts;
-    if (!groups.empty()) parts.push_back(TRY(read(groups[0].fragment, std::move(groups[0].offsets))));
-    for (auto& task : tasks) parts.push_back(TRY(task.wait()));
+    auto parts = TRY(load_all(groups.size(), groups.size(),
+                              [&](size_t i) { return read(groups[i].fragment, std::move(groups[i].offsets)); }));
     RecordBatch batch;
     if (parts.size() == 1 && !any_null) {
       batch = std::move(parts[0]);
