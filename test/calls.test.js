@@ -60,7 +60,6 @@ test('wrong arguments throw at the call', async (t) => {
 test('what is not there yet says so', async (t) => {
   const table = await createTable(await connect(t), 't', [{ a: 1 }]);
   for (const call of [
-    () => tamber.tableMergeInsert.call(table, 'a', true, null, true, false, null, ipc([{ a: 1 }])),
     () => tamber.tableCleanupOldVersions.call(table),
     () => tamber.tableCompactFiles.call(table, {}),
     () => tamber.tableCreateScalarIndex.call(table, 'a', true),

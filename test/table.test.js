@@ -36,6 +36,20 @@ test('rows go in, change and come out', async (t) => {
   assert.deepEqual(await search(table), items);
 });
 
+test('rows replace those with the same key, or are added', async (t) => {
+  const table = await createTable(await connect(t), 'items', items);
+  const merge = (rows, ...clauses) => tamber.tableMergeInsert.call(table, 'name', ...clauses, ipc(rows));
+  const rows = async () => (await search(table)).sort((a, b) => a.id - b.id);
+  await merge([{ id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 4 }], true, null, true, false, null);
+  assert.deepEqual(await rows(), [items[0], items[2], { id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 4 }]);
+  // Some of the columns, and a condition; the others keep their values.
+  await merge([{ name: 'nut', price: 1 }, { name: 'rivet', price: 9 }], true, 'source.price > target.price', false, false);
+  assert.deepEqual((await rows()).slice(2), [{ id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 9 }]);
+  await merge([{ id: 0, name: 'nut', price: 0 }], false, undefined, false, true, 'price > 1');
+  assert.deepEqual((await rows()).map((row) => row.name), ['bolt', 'nut']);
+  await assert.rejects(merge(items, false, null, false, false, null), /not configured to change the data in any way/);
+});
+
 test('columns come, change and go', async (t) => {
   const database = await connect(t);
   const table = await createTable(database, 'items', items);

@@ -193,6 +193,13 @@ Result<uint64_t> Table::update(const std::optional<std::string>& condition,
   return changed;
 }
 
+Result<> Table::merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
+                             const MergeInsertOptions& options) {
+  return write([&](const Dataset& dataset) -> Result<Dataset> {
+    return TRY(tamber::merge_insert(dataset, schema, rows, options)).dataset;
+  });
+}
+
 Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string>>& columns) {
   return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); });
 }

@@ -8,6 +8,7 @@
 #include "tamber/write/columns.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
 
 namespace tamber::db {
 
@@ -53,6 +54,8 @@ class Table {
   // Columns and the SQL expressions that they are set to. Returns how many rows changed.
   Result<uint64_t> update(const std::optional<std::string>& condition,
                           const std::vector<std::pair<std::string, std::string>>& values);
+
+  Result<> merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, const MergeInsertOptions& options);
 
   Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
   Result<> alter_columns(const std::vector<ColumnChange>& changes);

@@ -156,13 +156,17 @@ Result<napi_value> table_update(Call& call) {
 }
 
 Result<napi_value> table_merge_insert(Call& call) {
-  TRY(call.table());
-  TRY(call.text(0));
-  if (TRY(call.flag(1))) TRY(condition(call, 2));
-  TRY(call.flag(3));
-  if (TRY(call.flag(4))) TRY(condition(call, 5));
-  TRY(call.rows(6));
-  return not_yet(call);
+  auto table = TRY(call.table());
+  MergeInsertOptions options{.on = {TRY(call.text(0))}};
+  options.update = TRY(call.flag(1));
+  if (options.update) options.update_if = TRY(condition(call, 2));
+  options.insert = TRY(call.flag(3));
+  options.remove = TRY(call.flag(4));
+  if (options.remove) options.remove_if = TRY(condition(call, 5));
+  IpcFile rows = TRY(call.rows(6));
+  return start_write(call, table, [rows = std::move(rows), options = std::move(options)](db::Table& table) mutable {
+    return table.merge_insert(rows.schema, std::move(rows.batches), options);
+  });
 }
 
 Result<napi_value> table_cleanup_old_versions(Call& call) {

@@ -177,7 +177,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       if (one.transaction->uuid == rebase.transaction.uuid) return Dataset::load(newest.place(), one.location);
     for (auto one = published.rbegin(); one != published.rend(); ++one)
       TRY(check_conflict(rebase, *one->transaction, one->location.version));
-    if (!published.empty()) newest = TRY(Dataset::load(newest.place(), published.back().location));
+    if (!published.empty()) {
+      newest = TRY(Dataset::load(newest.place(), published.back().location));
+      if (options.check) TRY(options.check(newest));
+    }
     if (attempt >= std::max(options.attempts, 1u))
       return fail(kCommitConflict, std::to_string(newest.version()),
                   fmt::format("Failed to commit the transaction after {} retries.", options.attempts));

@@ -13,6 +13,9 @@ struct CommitOptions {
   // The addresses of the rows that a Delete or Update takes away. With them, writers that delete other rows of the same
   // fragments do not disturb each other.
   std::optional<RowIdTreeMap> affected_rows = {};
+  // Asked whether the change can stand on a version that others made since the one that was read; its failure is the
+  // commit's.
+  std::function<Result<>(const Dataset& newest)> check = {};
   // What the new data files are. Another format than the table's is refused, unless the table is overwritten.
   std::optional<FileVersion> storage_version = {};
 };

@@ -1,0 +1,40 @@
+// Merge insert: rows of which half are new, beside DuckDB's upsert into a table with a primary key.
+import path from 'node:path';
+import { DuckDBInstance } from '@duckdb/node-api';
+import * as arrow from 'apache-arrow';
+import { comparePairs } from './pairs.mjs';
+import { directory, ipc, items, tamber } from './support.mjs';
+
+const rows = 1_000_000, changed = 100_000, dimension = 128;
+const database = await tamber.databaseNew(directory, []);
+const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, dimension)), 'create');
+
+const duckdb = await (await DuckDBInstance.create(path.join(directory, 'items.duckdb'))).connect();
+const select = (from, count) => `SELECT (${from} + i)::INTEGER AS id, 'item ' || hash(i) % 1000000000 AS name,
+  list_transform(range(${dimension}), lambda x: random())::FLOAT[${dimension}] AS vector FROM range(${count}) t(i)`;
+await duckdb.run(`CREATE TABLE items (id INTEGER PRIMARY KEY, name VARCHAR, vector FLOAT[${dimension}])`);
+await duckdb.run(`INSERT INTO items ${select(0, rows)}`);
+
+// Each round begins half of its rows before the end, and measures only the merge.
+const source = items(changed, dimension);
+const timed = async (work) => {
+  const begin = performance.now();
+  await work();
+  return performance.now() - begin;
+};
+let ours = rows - changed / 2, theirs = ours;
+await comparePairs(`${changed} rows, half of them new, into ${rows} with a ${dimension}-float vector`, {
+  'merge insert': () => {
+    const ids = arrow.makeVector(new Int32Array(changed).map((_, i) => ours + i));
+    const bytes = ipc(new arrow.Table({ id: ids, name: source.getChild('name'), vector: source.getChild('vector') }));
+    ours += changed / 2;
+    return timed(() => tamber.tableMergeInsert.call(table, 'id', true, null, true, false, null, bytes));
+  },
+  'DuckDB: INSERT … ON CONFLICT DO UPDATE': async () => {
+    await duckdb.run(`CREATE OR REPLACE TEMP TABLE changes AS ${select(theirs, changed)}`);
+    theirs += changed / 2;
+    return timed(() => duckdb.run(`INSERT INTO items SELECT * FROM changes ON CONFLICT (id) DO UPDATE
+      SET name = excluded.name, vector = excluded.vector`));
+  },
+}, { rounds: 5 });
+if (await tamber.tableCountRows.call(table) !== ours + changed / 2) throw new Error('rows were lost or doubled');

@@ -1,0 +1,134 @@
+#include "tamber/write/key_table.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "platform/arrow/appender.h"
+#include "platform/arrow/compute.h"
+#include "platform/arrow/number.h"
+
+namespace tamber {
+namespace {
+
+bool is_number(const DataType& type) {
+  return visit_number(type, [](auto) {});
+}
+
+// A number for each row, equal for equal values. Of columns of numbers, different ones for different values.
+std::vector<uint64_t> numbers_of(const Array& column) {
+  std::vector<uint64_t> numbers(column.length);
+  bool plain = visit_number(*column.type, [&]<class T>(T) {
+    auto values = column.as<T>();
+    for (size_t i = 0; i < values.size(); ++i) {
+      if constexpr (is_float_value<T>) {
+        double value = static_cast<double>(widened(values[i]));
+        numbers[i] = std::bit_cast<uint64_t>(value == 0 ? 0.0 : std::isnan(value) ? double(NAN) : value);
+      } else {
+        numbers[i] = static_cast<uint64_t>(values[i]);
+      }
+    }
+  });
+  if (plain) return numbers;
+  std::hash<std::string_view> hash;
+  Layout layout = layout_of(*column.type);
+  if (layout == Layout::Bytes32 || layout == Layout::Bytes64) {
+    for (size_t i = 0; i < column.length; ++i)
+      if (column.is_valid(i)) numbers[i] = hash(column.text(i));
+  } else if (layout == Layout::Dictionary && column.dictionary->length <= column.length) {
+    auto entries = numbers_of(*column.dictionary);
+    visit_width(*byte_width(*column.type), [&]<class T>(T) {
+      auto keys = column.as<T>();
+      for (size_t i = 0; i < column.length; ++i)
+        if (column.is_valid(i)) numbers[i] = entries[keys[i]];
+    });
+  } else if (layout == Layout::Dictionary) {
+    visit_width(*byte_width(*column.type), [&]<class T>(T) {
+      auto keys = column.as<T>();
+      for (size_t i = 0; i < column.length; ++i)
+        if (column.is_valid(i)) numbers[i] = numbers_of(*column.dictionary->slice(keys[i], 1))[0];
+    });
+  } else {
+    std::string bytes;
+    for (size_t i = 0; i < column.length; ++i) {
+      if (column.is_null(i)) continue;
+      bytes.clear();
+      append_row_key(column, i, bytes);
+      numbers[i] = hash(bytes);
+    }
+  }
+  return numbers;
+}
+
+struct Keys {
+  std::vector<uint64_t> numbers;
+  Bitmap valid;  // no column is null
+};
+
+Keys keys_of(const RecordBatch& batch) {
+  Keys keys{numbers_of(*batch.columns[0]), logical_validity(*batch.columns[0])};
+  for (size_t c = 1; c < batch.columns.size(); ++c) {
+    auto more = numbers_of(*batch.columns[c]);
+    for (size_t i = 0; i < more.size(); ++i)
+      keys.numbers[i] = std::rotl(keys.numbers[i] * 0xD6E8FEB86659FD93, 29) ^ more[i];
+    keys.valid = both(keys.valid, logical_validity(*batch.columns[c]));
+  }
+  return keys;
+}
+
+}  // namespace
+
+KeyTable::KeyTable(std::vector<RecordBatch> keys) : keys_(std::move(keys)) {
+  size_t rows = 0;
+  for (const auto& batch : keys_) {
+    first_rows_.push_back(static_cast<uint32_t>(rows));
+    rows += batch.num_rows;
+  }
+  next_.resize(rows, kNone);
+  slots_.resize(std::bit_ceil(std::max<size_t>(2 * rows, 2)));
+  shift_ = 64 - std::countr_zero(slots_.size());
+  exact_ = !keys_.empty() && keys_[0].columns.size() == 1 && is_number(*keys_[0].columns[0]->type);
+  // From the last to the first, so that each finds its followers.
+  for (size_t b = keys_.size(); b-- > 0;) {
+    auto [numbers, valid] = keys_of(keys_[b]);
+    for (size_t i = numbers.size(); i-- > 0;) {
+      if (valid.present() && !valid[i]) continue;
+      Slot& slot = slots_[find_slot(numbers[i], keys_[b], i)];
+      auto row = static_cast<uint32_t>(first_rows_[b] + i);
+      next_[row] = std::exchange(slot.row, row);
+      slot.key = numbers[i];
+    }
+  }
+}
+
+size_t KeyTable::find_slot(uint64_t key, const RecordBatch& keys, size_t row) const {
+  for (size_t at = place_of(key);; at = (at + 1) & (slots_.size() - 1)) {
+    const Slot& slot = slots_[at];
+    if (slot.row == kNone) return at;
+    if (slot.key != key) continue;
+    if (exact_) return at;
+    size_t batch = std::ranges::upper_bound(first_rows_, slot.row) - first_rows_.begin() - 1;
+    size_t known = slot.row - first_rows_[batch];
+    bool same = true;
+    for (size_t c = 0; same && c < keys.columns.size(); ++c)
+      same = equal_rows(*keys.columns[c], row, *keys_[batch].columns[c], known);
+    if (same) return at;
+  }
+}
+
+std::vector<KeyTable::Match> KeyTable::find(const RecordBatch& keys) const {
+  std::vector<Match> matches;
+  if (next_.empty()) return matches;
+  // A table that does not fit the cache answers late, so it is asked some rows ahead.
+  constexpr size_t kAhead = 16;
+  auto [numbers, valid] = keys_of(keys);
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    if (i + kAhead < numbers.size()) __builtin_prefetch(&slots_[place_of(numbers[i + kAhead])]);
+    if (valid.present() && !valid[i]) continue;
+    for (uint32_t known = slots_[find_slot(numbers[i], keys, i)].row; known != kNone; known = next_[known])
+      matches.push_back({static_cast<uint32_t>(i), known});
+  }
+  return matches;
+}
+
+}  // namespace tamber

@@ -1,0 +1,240 @@
+#include "tamber/write/merge_insert.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "platform/arrow/builder.h"
+#include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/insert.h"
+
+namespace tamber {
+namespace {
+
+struct Row {
+  std::optional<int32_t> key;
+  std::optional<int32_t> a, b;
+  auto operator<=>(const Row&) const = default;
+};
+using Rows = std::vector<Row>;
+
+// What a merge insert means, row by row.
+Rows merged(const Rows& table, const Rows& source, const MergeInsertOptions& options, bool whole) {
+  auto same = [](const Row& left, const Row& right) { return left.key && left.key == right.key; };
+  Rows result;
+  for (const Row& old : table) {
+    bool found = false;
+    std::optional<Row> now = old;
+    for (const Row& row : source) {
+      if (!same(old, row)) continue;
+      found = true;
+      if (!options.update || (options.update_if && !(row.a && old.a && *row.a > *old.a))) continue;
+      if (whole)
+        result.push_back(row), now.reset();
+      else
+        now = {old.key, row.a, old.b};
+    }
+    if (!found && old.key && options.remove && (!options.remove_if || (old.a && *old.a < 5))) now.reset();
+    if (now) result.push_back(*now);
+  }
+  for (const Row& row : source)
+    if (options.insert && std::ranges::none_of(table, [&](const Row& old) { return same(old, row); }))
+      result.push_back({row.key, row.a, whole ? row.b : std::nullopt});
+  std::ranges::sort(result);
+  return result;
+}
+
+// Keys come as one column of a type, or as two columns.
+struct KeyType {
+  const char* name;
+  std::vector<TypePtr> types;
+};
+const KeyType kKeyTypes[] = {{"numbers", {int32()}},
+                             {"floats", {float64()}},
+                             {"texts", {utf8()}},
+                             {"dictionary", {dictionary(int16(), utf8())}},
+                             {"two columns", {utf8(), int32()}}};
+
+ArrayPtr column_of(const Rows& rows, std::optional<int32_t> Row::*member) {
+  FixedBuilder<int32_t> values(int32());
+  for (const Row& row : rows)
+    if (row.*member)
+      values.append(*(row.*member));
+    else
+      values.append_null();
+  return std::move(values).finish();
+}
+
+RecordBatch batch_of(const Rows& rows, const KeyType& key, std::vector<std::string> columns) {
+  std::vector<ArrowFieldPtr> fields;
+  std::vector<ArrayPtr> arrays;
+  for (const std::string& name : columns) {
+    bool is_key = name.starts_with("k");
+    ArrayPtr values = column_of(rows, is_key ? &Row::key : name == "a" ? &Row::a : &Row::b);
+    if (is_key) values = cast(values, key.types[name[1] - '0']).value();
+    fields.push_back(field(name, values->type));
+    arrays.push_back(std::move(values));
+  }
+  return {schema(std::move(fields)), rows.size(), std::move(arrays)};
+}
+
+Rows rows_of(const Dataset& table) {
+  auto stream = Scanner{.dataset = table, .columns = {{"k0", "a", "b"}}}.stream().value();
+  Rows rows;
+  auto batches = collect(*stream).value();
+  for (const auto& batch : batches) {
+    ArrayPtr keys = batch.columns[0];
+    if (keys->dictionary) keys = cast(keys, keys->type->value).value();
+    keys = cast(keys, int32()).value();
+    auto value = [](const Array& column, size_t i) -> std::optional<int32_t> {
+      if (column.is_null(i)) return std::nullopt;
+      return column.as<int32_t>()[i];
+    };
+    for (size_t i = 0; i < batch.num_rows; ++i)
+      rows.push_back({value(*keys, i), value(*batch.columns[1], i), value(*batch.columns[2], i)});
+  }
+  std::ranges::sort(rows);
+  return rows;
+}
+
+TEST(MergeInsert, GivesWhatAPlainModelGives) {
+  std::mt19937 random(1);
+  auto flip = [&] { return random() % 2 == 0; };
+  auto random_rows = [&](size_t count, int keys) {
+    Rows rows(count);
+    for (Row& row : rows) {
+      if (random() % 10) row.key = static_cast<int32_t>(random() % keys);
+      if (random() % 10) row.a = static_cast<int32_t>(random() % 10);
+      row.b = static_cast<int32_t>(random() % 100);
+    }
+    return rows;
+  };
+  int merges = 0;
+  for (int round = 0; round < 150 && !testing::Test::HasFailure(); ++round) {
+    const KeyType& key = kKeyTypes[round % std::size(kKeyTypes)];
+    std::vector<std::string> all{"k0"};
+    if (key.types.size() > 1) all.emplace_back("k1");
+    MergeInsertOptions options{.on = all};
+    all.insert(all.end(), {"a", "b"});
+    options.update = flip(), options.insert = flip(), options.remove = flip();
+    if (flip()) options.update_if = "source.a > target.a";
+    if (flip()) options.remove_if = "a < 5";
+    bool whole = options.remove || flip();
+
+    Rows first = random_rows(1 + random() % 30, 20), second = random_rows(random() % 30, 20);
+    auto dataset =
+        insert("memory:///" + make_uuid_text(),
+               *stream_of(batch_of(first, key, all).schema, {batch_of(first, key, all)}), {.limits = {.max_rows = 10}});
+    auto more = batch_of(second, key, all);
+    dataset = insert(*dataset, *stream_of(more.schema, {more}), {.mode = WriteMode::Append});
+    dataset = delete_rows(*dataset, "b < 10");
+    Rows before = rows_of(dataset.value());
+
+    // Columns in any order; of several rows for one in place, the last one counts, so keys are told apart there.
+    Rows source = random_rows(random() % 20, 30);
+    std::vector<std::string> columns = all;
+    if (!whole) columns.pop_back();
+    std::ranges::shuffle(columns, random);
+    size_t half = source.size() / 2;
+    std::vector<RecordBatch> batches{batch_of({source.begin(), source.begin() + half}, key, columns),
+                                     batch_of({source.begin() + half, source.end()}, key, columns)};
+    auto result = merge_insert(*dataset, batches[0].schema, batches, options);
+    if (!options.update && !options.insert && !options.remove) {
+      EXPECT_TRUE(!result && result.error().message().contains("not configured to change the data"));
+      continue;
+    }
+    ASSERT_TRUE(result) << result.error().display();
+    Rows expected = merged(before, source, options, whole);
+    EXPECT_EQ(rows_of(result->dataset), expected)
+        << key.name << ", round " << round << (whole ? "" : ", some columns") << (options.update ? ", update" : "")
+        << (options.insert ? ", insert" : "") << (options.remove ? ", remove" : "");
+    EXPECT_EQ(result->dataset.version(), dataset->version() + 1);
+    ++merges;
+  }
+  EXPECT_GT(merges, 100);
+}
+
+Dataset table_of(std::string_view json) {
+  auto columns = schema({field("id", int32()), field("x", int32()), field("s", utf8())});
+  return insert("memory:///" + make_uuid_text(), *stream_of(columns, {parse_batch(columns, json).value()}), {}).value();
+}
+const ArrowSchemaPtr& some_columns() {
+  static const auto* made = new auto(schema({field("id", int32()), field("x", int32())}));
+  return *made;
+}
+
+// Rows that changed in place are still where they were, and only the columns that came are written.
+TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
+  Dataset table = table_of(R"([{"id":1,"x":1,"s":"a"},{"id":2,"x":2,"s":"b"},{"id":3,"x":3,"s":"c"}])");
+  auto rows = parse_batch(some_columns(), R"([{"id":2,"x":20},{"id":2,"x":21},{"id":9,"x":90}])").value();
+  auto merged = merge_insert(table, some_columns(), {rows}, {.on = {"id"}, .update = true}).value();
+  auto stream = Scanner{.dataset = merged.dataset}.stream().value();
+  EXPECT_EQ(to_json(concat(stream->schema(), collect(*stream).value()).value()),
+            R"([{"id":1,"x":1,"s":"a"},{"id":2,"x":21,"s":"b"},{"id":3,"x":3,"s":"c"},{"id":9,"x":90,"s":null}])");
+  EXPECT_EQ(merged.inserted, 1u);
+  EXPECT_EQ(merged.updated, 2u);
+  auto fragments = merged.dataset.fragments();
+  ASSERT_EQ(fragments.size(), 2u);
+  ASSERT_EQ(fragments[0].record().files.size(), 2u);
+  EXPECT_EQ(fragments[0].record().files[0].fields, (std::vector<int32_t>{0, -2, 2}));
+  EXPECT_EQ(fragments[0].record().files[1].fields, std::vector<int32_t>{1});
+}
+
+TEST(MergeInsert, RefusesWhatItCannotDo) {
+  Dataset table = table_of(R"([{"id":1,"x":1,"s":"a"}])");
+  auto whole = table.schema()->to_arrow();
+  auto other = schema({field("id", utf8())}), unknown = schema({field("id", int32()), field("y", int32())});
+  struct Case {
+    ArrowSchemaPtr columns;
+    MergeInsertOptions options;
+    const char* text;
+  } cases[] = {
+      {whole, {}, "A merge insert operation must specify at least one on key"},
+      {whole, {.on = {"id"}, .insert = false}, "The merge insert job is not configured to change the data in any way"},
+      {whole, {.on = {"no"}}, "The key column no is not among"},
+      {other, {.on = {"id"}}, "`id` should have type int32 but type was string"},
+      {unknown, {.on = {"id"}}, "unexpected=[y]"},
+      {some_columns(), {.on = {"id"}, .remove = true}, "when the source data has a different schema"},
+      {whole,
+       {.on = {"id"}, .update = true, .update_if = "source.x + 1"},
+       "received a 'when matched update if' expression"},
+      {whole, {.on = {"id"}, .remove = true, .remove_if = "x"}, "received expression (x) which has data type Int32"},
+      {whole, {.on = {"id"}, .update = true, .update_if = "source.x > 1 target.x"}, "target"},
+      {whole, {.on = {"id"}, .update = true, .update_if = "source.no > 1"}, "no"},
+  };
+  for (const Case& one : cases) {
+    auto result = merge_insert(table, one.columns, {make_empty(one.columns)}, one.options);
+    EXPECT_TRUE(!result && result.error().display().contains(one.text))
+        << one.text << ": " << (result ? "done" : result.error().display());
+  }
+  EXPECT_EQ(table.latest_version(), 1u);
+}
+
+// Others' rows with the same new key are found when it comes to the commit.
+TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
+  Dataset table = table_of(R"([{"id":1,"x":1,"s":"a"}])");
+  std::vector<std::jthread> writers;
+  for (int writer = 0; writer < 6; ++writer)
+    writers.emplace_back([&table, writer] {
+      for (int round = 0; round < 5; ++round) {
+        auto rows = parse_batch(table.schema()->to_arrow(),
+                                fmt::format(R"([{{"id":{},"x":{},"s":"{}"}},{{"id":{},"x":{},"s":"{}"}}])", round,
+                                            writer, writer, round + 1, writer, writer));
+        // From the oldest version each time, so that most attempts meet.
+        auto merged = merge_insert(table, rows->schema, {*rows}, {.on = {"id"}, .update = true});
+        EXPECT_TRUE(merged) << merged.error().display();
+      }
+    });
+  writers.clear();
+  auto stream = Scanner{.dataset = table.latest().value(), .columns = {{"id"}}, .ordering = {{"id"}}}.stream().value();
+  EXPECT_EQ(to_json(*concat(stream->schema(), collect(*stream).value()).value().columns[0]), "[0,1,2,3,4,5]");
+}
+
+}  // namespace
+}  // namespace tamber
