@@ -43,7 +43,7 @@ test('rows replace those with the same key, or are added', async (t) => {
   await merge([{ id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 4 }], true, null, true, false, null);
   assert.deepEqual(await rows(), [items[0], items[2], { id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 4 }]);
   // Some of the columns, and a condition; the others keep their values.
-  await merge([{ name: 'nut', price: 1 }, { name: 'rivet', price: 9 }], true, 'source.price > target.price', false, false);
+  await merge([{ name: 'nut', price: 1 }, { name: 'rivet', price: 9 }], true, 'source.price > target.price', false, false, null);
   assert.deepEqual((await rows()).slice(2), [{ id: 20, name: 'nut', price: 3 }, { id: 30, name: 'rivet', price: 9 }]);
   await merge([{ id: 0, name: 'nut', price: 0 }], false, undefined, false, true, 'price > 1');
   assert.deepEqual((await rows()).map((row) => row.name), ['bolt', 'nut']);

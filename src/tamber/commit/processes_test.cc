@@ -12,42 +12,11 @@
 #include <fstream>
 #include <thread>
 
+#include "tamber/commit/process_testing.h"
 #include "tamber/commit/testing.h"
 
 namespace tamber {
 namespace {
-
-class Processes : public testing::Test {
- protected:
-  Processes() { std::filesystem::create_directories(folder_); }
-  ~Processes() override {
-    if (!given_) std::filesystem::remove_all(folder_);
-  }
-
-  // Processes that a test starts work in its folder, and may be killed at any moment.
-  const char* const given_ = getenv("TAMBER_TEST_FOLDER");
-  const std::string folder_ = given_ ? given_ : fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
-};
-
-// Starts this program again to run one of the tests below whose names begin with DISABLED_.
-pid_t start(const std::string& test, const std::string& folder, const std::string& number, bool traced = false) {
-  std::string filter = "--gtest_filter=Processes.DISABLED_" + test;
-  std::vector<std::string> settings = {"TAMBER_TEST_FOLDER=" + folder, "TAMBER_TEST_NUMBER=" + number};
-  std::vector<char*> environment;
-  for (char** one = environ; *one; ++one) environment.push_back(*one);
-  for (auto& one : settings) environment.push_back(one.data());
-  environment.push_back(nullptr);
-  std::string program = std::filesystem::read_symlink("/proc/self/exe");
-  char run_disabled[] = "--gtest_also_run_disabled_tests", brief[] = "--gtest_brief=1";
-  char* arguments[] = {program.data(), filter.data(), run_disabled, brief, nullptr};
-  pid_t child = fork();
-  if (child == 0) {
-    if (traced) ptrace(PTRACE_TRACEME, 0, 0, 0);
-    execve(program.c_str(), arguments, environment.data());
-    _exit(127);
-  }
-  return child;
-}
 
 // The writes of the crash test, one after the other. Each is noted once it is done.
 TEST_F(Processes, DISABLED_WriteStepByStep) {
@@ -200,11 +169,7 @@ TEST_F(Processes, ManyAtOnceLoseNothingAndDoNothingTwice) {
   ASSERT_TRUE(create(uri, {new_rows("a"), new_rows("b"), new_rows("c")}));
   std::vector<pid_t> children;
   for (int i = 0; i < kWriters; ++i) children.push_back(start("WriteWithOthers", folder_, std::to_string(i)));
-  for (pid_t child : children) {
-    int status;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
-  }
+  for (pid_t child : children) EXPECT_TRUE(join(child));
 
   std::map<std::string, std::set<uint32_t>> expected = {{"a", {}}, {"b", {}}, {"c", {}}};
   std::vector<std::pair<std::string, uint32_t>> deleted;
