@@ -289,7 +289,7 @@ Result<std::span<const uint8_t>> take_first(std::span<const uint8_t>& bytes, siz
   return taken;
 }
 
-Result<RoaringBitmap> RoaringBitmap::deserialize(std::span<const uint8_t> bytes) {
+Result<RoaringBitmap> RoaringBitmap::read(std::span<const uint8_t>& bytes) {
   auto numbers = [&](size_t count) -> Result<std::vector<uint16_t>> {
     auto taken = TRY(take_first(bytes, count * 2));
     std::vector<uint16_t> values(count);

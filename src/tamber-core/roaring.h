@@ -47,7 +47,9 @@ class RoaringBitmap {
   void serialize(MutableBuffer& into) const;
   // Reads a set from the start of the bytes, with or without run containers. Everything is checked first; the message
   // of the error says what is wrong.
-  static Result<RoaringBitmap> deserialize(std::span<const uint8_t> bytes);
+  static Result<RoaringBitmap> deserialize(std::span<const uint8_t> bytes) { return read(bytes); }
+  // The same, and cuts it off.
+  static Result<RoaringBitmap> read(std::span<const uint8_t>& bytes);
 
  private:
   // The members that share their upper half. Up to kMaxValues are a sorted list of lower halves, more are 65536 bits:

@@ -5,6 +5,7 @@
 #include "tamber-index/scalar/btree.h"
 #include "tamber-index/scalar/order.h"
 #include "tamber-index/text/inverted.h"
+#include "tamber-index/text/ngram.h"
 #include "tamber-index/vector/ivf.h"
 
 namespace tamber {
@@ -13,6 +14,7 @@ std::span<const IndexKind> index_kinds() {
   static constexpr IndexKind kKinds[] = {
       {"BTree", 0, order_query, build_btree, open_btree, rewrite_btree},
       {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
+      {"NGram", 0, ngram_query, build_ngram, open_ngram, rewrite_ngram},
       {"Vector", 1, nullptr, build_vector_index, open_vector_index, rewrite_vector_index},
   };
   return kKinds;

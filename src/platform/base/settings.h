@@ -44,6 +44,6 @@ inline constexpr Setting kDictionaryRows{"TAMBER_DICT_ENCODING_THRESHOLD", 100};
 
 // Text indexes, in MiB: what a partition may grow to, and what each worker gathers before it writes one.
 inline constexpr Setting kTextPartitionMib{"TAMBER_FTS_TARGET_SIZE", 4096, 1, 1 << 20};
-inline constexpr Setting kTextWorkerMib{"TAMBER_FTS_PARTITION_SIZE", 256, 1, 1 << 20};
+inline constexpr Setting kTextWorkerMib{"TAMBER_FTS_PARTITION_SIZE", 256, 0, 1 << 20};
 
 }  // namespace tamber::platform

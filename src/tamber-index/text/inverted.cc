@@ -11,6 +11,7 @@
 #include "platform/runtime/task.h"
 #include "tamber-index/scratch.h"
 #include "tamber-index/text/partition.h"
+#include "tamber-index/workers.h"
 
 namespace tamber {
 namespace {
@@ -317,11 +318,9 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
                                        std::optional<ScratchFolder>& scratch) {
   size_t width = compute_width();
   uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
-  auto stream = TRY(rows.execute(context));
   std::vector<TextSource> sources;
   uint64_t next_scratch = 0;
   std::mutex mutex;  // of all these
-  std::atomic<bool> failed = false;
 
   auto keep = [&](PostingGatherer gathered, bool in_memory) -> Result<> {
     if (gathered.num_documents() == 0) return {};
@@ -342,35 +341,18 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
     sources.push_back(std::move(source));
     return {};
   };
-  auto work = [&]() -> Result<> {
+  TRY(share_rows(rows, context, [&](const NextBatch& next) -> Result<> {
     auto make = [&]() -> Result<PostingGatherer> {
       return PostingGatherer(TRY(Tokenizer::make(params)), params.with_position);
     };
     auto gatherer = TRY(make());
-    while (!failed) {
-      std::unique_lock lock(mutex);
-      auto batch = TRY(stream->next());
-      lock.unlock();
-      if (!batch) break;
+    while (auto batch = TRY(next())) {
       TRY(for_each_text(*batch->columns[0], batch->column<uint64_t>(1),
                         [&](std::string_view text, uint64_t row) { gatherer.add(text, row); }));
-      if (gatherer.memory() < own) continue;
-      TRY(keep(std::exchange(gatherer, TRY(make())), false));
+      if (gatherer.memory() >= own) TRY(keep(std::exchange(gatherer, TRY(make())), false));
     }
     return keep(std::move(gatherer), true);
-  };
-
-  std::vector<Task<>> workers;
-  for (size_t i = 0; i < width; ++i)
-    workers.emplace_back(jobs(), [&]() -> Result<> {
-      auto result = catching(work);
-      if (!result) failed = true;
-      return result;
-    });
-  Result<> result;
-  for (auto& worker : workers)
-    if (auto ended = worker.wait(); !ended && result) result = std::move(ended);
-  TRY(result);
+  }));
   return sources;
 }
 

@@ -235,6 +235,8 @@ TEST(Inverted, follows_its_rows_and_takes_new_ones) {
   for (const auto& [row, text] : texts) live->insert(row);
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
+  // As if there were no memory for more than one batch.
+  ScopedEnvironment small("TAMBER_FTS_PARTITION_SIZE", "0");
   ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, {}).value());
   texts.insert(texts.end(), added.begin(), added.end());
   expect_same(*open_inverted(now.folder).value(), texts, random, 30);

@@ -12,18 +12,16 @@ PostingGatherer::PostingGatherer(Tokenizer tokenizer, bool with_positions)
     : tokenizer_(std::move(tokenizer)), with_positions_(with_positions) {}
 
 uint32_t PostingGatherer::number_of(std::string_view word) {
-  if (auto known = words_.find(word); known != words_.end()) return known->second;
-  uint32_t number = kNoToken;
-  if (const auto* token = tokenizer_.token(word)) {
-    number = tokens_.try_emplace(*token, static_cast<uint32_t>(tokens_.size())).first->second;
-    if (number == seen_.size()) {
-      seen_.emplace_back();
-      text_bytes_ += token->size();
-    }
+  uint32_t& known = words_[word];
+  if (known != TextNumbers::kNew) return known;
+  const auto* text = tokenizer_.token(word);
+  if (!text) return known = kNoToken;
+  uint32_t& number = tokens_[*text];
+  if (number == TextNumbers::kNew) {
+    number = static_cast<uint32_t>(seen_.size());
+    seen_.emplace_back();
   }
-  text_bytes_ += word.size();
-  words_.emplace(word, number);
-  return number;
+  return known = number;
 }
 
 void PostingGatherer::add(std::string_view text, uint64_t row) {
@@ -45,7 +43,7 @@ void PostingGatherer::add(std::string_view text, uint64_t row) {
     if (with_positions_) occurrences_.emplace_back(seen.posting, position);
   });
   if (with_positions_) {
-    std::ranges::stable_sort(occurrences_, {}, &std::pair<uint32_t, uint32_t>::first);
+    std::ranges::sort(occurrences_);
     for (auto [posting, position] : occurrences_) positions_.push_back(position);
   }
   rows_.push_back(row);
@@ -54,14 +52,14 @@ void PostingGatherer::add(std::string_view text, uint64_t row) {
 }
 
 size_t PostingGatherer::memory() const {
-  constexpr size_t kEntry = 72;  // of a hash table, with its text's head
-  return text_bytes_ + (words_.size() + tokens_.size()) * kEntry + seen_.size() * sizeof(Seen) +
+  return words_.memory() + tokens_.memory() + seen_.size() * sizeof(Seen) +
          2 * (20 * rows_.size() + 8 * postings_.size() + 4 * positions_.size());
 }
 
 Result<TextSource> PostingGatherer::finish() && {
-  words_.clear();
-  std::vector<std::pair<std::string_view, uint32_t>> tokens(tokens_.begin(), tokens_.end());
+  words_ = {};
+  std::vector<std::pair<std::string_view, uint32_t>> tokens;
+  tokens_.for_each([&](std::string_view text, uint32_t number) { tokens.emplace_back(text, number); });
   std::ranges::sort(tokens);
   std::vector<uint32_t> place(tokens.size()), counts(tokens.size());
   BytesBuilder<int32_t> texts(utf8());

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "tamber-index/text/dictionary.h"
+#include "tamber-index/text/text_numbers.h"
 #include "tamber-index/text/tokenizer.h"
 
 namespace tamber {
@@ -40,19 +41,13 @@ class PostingGatherer {
   Result<TextSource> finish() &&;
 
  private:
-  static constexpr uint32_t kNoToken = UINT32_MAX;
-  struct Hash {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-  };
-  using Numbers = std::unordered_map<std::string, uint32_t, Hash, std::equal_to<>>;
+  static constexpr uint32_t kNoToken = TextNumbers::kNew - 1;
   uint32_t number_of(std::string_view word);
 
   Tokenizer tokenizer_;
   bool with_positions_;
-  Numbers words_;   // the token that a word becomes: texts repeat few words, and stems are dear
-  Numbers tokens_;  // numbered in the order in which they were met
-  size_t text_bytes_ = 0;
+  TextNumbers words_;   // the token that a word becomes: texts repeat few words, and stems are dear
+  TextNumbers tokens_;  // numbered in the order in which they were met
 
   // A posting for each different token of each document, document by document.
   std::vector<uint64_t> rows_;

@@ -1,0 +1,361 @@
+#include "tamber-index/text/ngram.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/arrow/builder.h"
+#include "platform/base/environment.h"
+#include "platform/runtime/task.h"
+#include "tamber-index/scratch.h"
+#include "tamber-index/text/words.h"
+#include "tamber-index/workers.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kFile = "ngram_postings.tamber";
+
+// -- Trigrams ------------------------------------------------------------------------------------------------------
+
+// Digits count from 1, then letters whatever their case; 0 is no part of a trigram.
+constexpr uint32_t kCodes = 37;
+constexpr auto kCode = [] {
+  std::array<uint8_t, 256> codes = {};
+  for (int i = 0; i < 10; ++i) codes['0' + i] = 1 + i;
+  for (int i = 0; i < 26; ++i) codes['a' + i] = codes['A' + i] = 11 + i;
+  return codes;
+}();
+constexpr uint32_t kNumGrams = kCodes * kCodes * kCodes;
+constexpr uint32_t kNull = 0;  // stands for a row without a text
+
+// Calls visit(number) for each trigram, repeated ones too. Other letters are folded to ASCII first.
+template <class Visit>
+void for_each_trigram(std::string_view text, std::string& scratch, Visit&& visit) {
+  if (!std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) {
+    scratch = text;
+    lower_case(scratch);
+    fold_to_ascii(scratch);
+    text = scratch;
+  }
+  uint32_t run = 0, number = 0;
+  for (unsigned char c : text) {
+    uint32_t code = kCode[c];
+    run = code ? run + 1 : 0;
+    number = (number * kCodes + code) % kNumGrams;
+    if (run >= 3) visit(number);
+  }
+}
+
+// -- Sets of rows in the file --------------------------------------------------------------------------------------
+
+// 64-bit Roaring sets: for each upper half a set of lower ones.
+void append_rows(const RowIdTreeMap& rows, MutableBuffer& into) {
+  into.append_value(static_cast<uint64_t>(rows.fragments().size()));
+  for (const auto& [upper, lower] : rows.fragments()) {
+    into.append_value(upper);
+    lower.rows.serialize(into);
+  }
+}
+
+Result<RowIdTreeMap> read_rows(std::string_view text) {
+  std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+  auto number = [&]<class T>(T value) -> Result<T> {
+    std::memcpy(&value, TRY(take_first(bytes, sizeof value)).data(), sizeof value);
+    return value;
+  };
+  RowIdTreeMap rows;
+  auto read = [&]() -> Result<> {
+    for (uint64_t left = TRY(number(uint64_t())); left--;) {
+      uint32_t upper = TRY(number(uint32_t()));
+      rows.insert(upper, {TRY(RoaringBitmap::read(bytes))});
+    }
+    return {};
+  };
+  if (auto result = read(); !result)
+    return fail(kIndexError, "Error deserializing ngram list: " + result.error().message());
+  return rows;
+}
+
+// The rows that have each trigram of a range, in memory or in a file. Any thread may ask, and may have to wait.
+using GramSource = std::function<Result<>(uint32_t first, uint32_t last, std::span<RowIdTreeMap> add_to)>;
+
+// -- Gathering -----------------------------------------------------------------------------------------------------
+
+// Which trigrams some rows have. One thread at a time.
+class GramGatherer {
+ public:
+  void add(std::string_view text, uint64_t row) {
+    begin(row);
+    for_each_trigram(text, scratch_, [this](uint32_t number) { add(number); });
+  }
+  void add_null(uint64_t row) {
+    begin(row);
+    add(kNull);
+  }
+  // With what finish() needs.
+  size_t memory() const { return 6 * grams_.size() + 16 * rows_.size() + 4 * kNumGrams; }
+  size_t num_grams() const { return grams_.size(); }
+  bool empty() const { return rows_.empty(); }
+
+  GramSource finish() && {
+    // Sorted by trigram, and for each by row.
+    std::vector<uint32_t> order(rows_.size());
+    std::iota(order.begin(), order.end(), 0);
+    if (!std::ranges::is_sorted(rows_)) std::ranges::sort(order, {}, [&](uint32_t i) { return rows_[i]; });
+    starts_.push_back(grams_.size());
+    auto ends = std::make_shared<std::vector<uint64_t>>(kNumGrams + 1);
+    for (uint16_t number : grams_) ++(*ends)[number + 1];
+    std::partial_sum(ends->begin(), ends->end(), ends->begin());
+    auto next = *ends;
+    auto lists = std::make_shared<std::vector<uint32_t>>(grams_.size());
+    auto rows = std::make_shared<std::vector<uint64_t>>();
+    for (uint32_t i : order) {
+      for (uint64_t k = starts_[i]; k < starts_[i + 1]; ++k) (*lists)[next[grams_[k]]++] = rows->size();
+      rows->push_back(rows_[i]);
+    }
+    return [ends, lists, rows](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
+      std::vector<uint32_t> offsets;
+      for (uint32_t number = first; number < last; ++number)
+        for (uint64_t i = (*ends)[number]; i < (*ends)[number + 1];) {
+          uint32_t fragment = fragment_of((*rows)[(*lists)[i]]);
+          offsets.clear();
+          for (; i < (*ends)[number + 1] && fragment_of((*rows)[(*lists)[i]]) == fragment; ++i)
+            offsets.push_back(offset_of((*rows)[(*lists)[i]]));
+          into[number - first].insert(fragment, {RoaringBitmap(offsets)});
+        }
+      return {};
+    };
+  }
+
+ private:
+  void begin(uint64_t row) {
+    rows_.push_back(row);
+    starts_.push_back(grams_.size());
+  }
+  void add(uint32_t number) {
+    if (std::exchange(last_row_[number], static_cast<uint32_t>(rows_.size())) != rows_.size())
+      grams_.push_back(static_cast<uint16_t>(number));
+  }
+
+  std::vector<uint64_t> rows_;
+  std::vector<uint64_t> starts_;                                       // of each row's trigrams
+  std::vector<uint16_t> grams_;                                        // each once a row
+  std::vector<uint32_t> last_row_ = std::vector<uint32_t>(kNumGrams);  // that had a trigram, counted from 1
+  std::string scratch_;
+};
+static_assert(kNumGrams <= 1 << 16);
+
+// -- Writing -------------------------------------------------------------------------------------------------------
+
+const ArrowSchemaPtr& file_schema() {
+  static const auto* made =
+      new ArrowSchemaPtr(schema({field("tokens", uint32()), field("posting_list", binary(), false)}));
+  return *made;
+}
+
+// Unites what the sources have of each trigram.
+Result<> write_grams(std::span<const GramSource> sources, uint64_t num_rows, const IndexFolder& into) {
+  // A trigram may be in every row, and then takes a bit of each. All threads together keep to a part of a gibibyte.
+  uint64_t dense = num_rows / 8 + 8192;
+  auto at_once = static_cast<uint32_t>(std::clamp<uint64_t>((uint64_t(1) << 28) / dense / compute_width(), 1, 512));
+  uint32_t next = 0;
+  LookAhead<RecordBatch> pieces(compute_width(), [&]() -> Result<std::optional<Task<RecordBatch>>> {
+    if (next >= kNumGrams) return std::nullopt;
+    uint32_t first = next, last = next = std::min(next + at_once, kNumGrams);
+    return Task<RecordBatch>(jobs(), [&sources, first, last]() -> Result<RecordBatch> {
+      std::vector<RowIdTreeMap> sets(last - first);
+      for (const auto& source : sources) TRY(source(first, last, sets));
+      std::vector<uint32_t> numbers;
+      BytesBuilder<int32_t> lists(binary());
+      for (uint32_t i = 0; i < sets.size(); ++i) {
+        if (sets[i].empty()) continue;
+        numbers.push_back(first + i);
+        append_rows(sets[i], lists.bytes());
+        TRY(lists.close(true));
+      }
+      size_t count = numbers.size();
+      return RecordBatch{file_schema(), count, {make_fixed(uint32(), std::move(numbers)), std::move(lists).finish()}};
+    });
+  });
+  auto file = TRY(into.create(kFile, *file_schema()));
+  while (auto piece = TRY(pieces.next()))
+    if (piece->num_rows) TRY(file.write(*piece));
+  TRY(file.finish());
+  return {};
+}
+
+// -- The index -----------------------------------------------------------------------------------------------------
+
+class NGramIndex final : public Index {
+ public:
+  NGramIndex(IndexInfo info, FileReader file, Cache cache, std::vector<uint32_t> places)
+      : Index(std::move(info)), file_(std::move(file)), cache_(std::move(cache)), places_(std::move(places)) {}
+
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext&) const override {
+    if (query.kind != IndexQuery::Kind::Contains) return fail(kInvalidInput, "Query is not a TextQuery");
+    std::vector<uint32_t> numbers;
+    std::string scratch;
+    for_each_trigram(query.values->text(0), scratch, [&](uint32_t number) { numbers.push_back(number); });
+    std::ranges::sort(numbers);
+    auto repeated = std::ranges::unique(numbers);
+    numbers.erase(repeated.begin(), repeated.end());
+    if (numbers.empty()) return std::nullopt;
+    // No row has a text that contains what none of them has.
+    for (uint32_t number : numbers)
+      if (places_[number] == kNoPlace) return RowIdTreeMap();
+
+    std::vector<std::shared_ptr<const RowIdTreeMap>> sets;
+    LookAhead<std::shared_ptr<const RowIdTreeMap>> loads(
+        8, [&, next = size_t(0)]() mutable -> Result<std::optional<Task<std::shared_ptr<const RowIdTreeMap>>>> {
+          using Load = Task<std::shared_ptr<const RowIdTreeMap>>;
+          if (next == numbers.size()) return std::nullopt;
+          uint32_t number = numbers[next++];
+          if (auto known = cache_.get<RowIdTreeMap>(std::to_string(number))) return Load::ready(std::move(known));
+          return Load(jobs(), [this, number] { return rows(number); });
+        });
+    while (auto set = TRY(loads.next())) sets.push_back(std::move(*set));
+    std::ranges::sort(sets, {}, [](const auto& set) { return set->size(); });
+    RowIdTreeMap found = *sets[0];
+    for (size_t i = 1; i < sets.size() && !found.empty(); ++i) found &= *sets[i];
+    if (found.size() > most) return std::nullopt;
+    return found;
+  }
+
+  GramSource source(RowMovesPtr moves) const {
+    return [this, moves](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
+      std::vector<uint32_t> places, numbers;
+      for (uint32_t number = first; number < last; ++number)
+        if (places_[number] != kNoPlace) {
+          places.push_back(places_[number]);
+          numbers.push_back(number);
+        }
+      if (places.empty()) return {};
+      auto lists = TRY(read(RowSelection::offsets(std::move(places))));
+      for (size_t i = 0; i < numbers.size(); ++i) {
+        auto rows = TRY(read_rows(lists->text(i)));
+        into[numbers[i] - first] |= moves ? moves->now(rows) : rows;
+      }
+      return {};
+    };
+  }
+
+  static constexpr uint32_t kNoPlace = UINT32_MAX;
+
+ private:
+  Result<std::shared_ptr<const RowIdTreeMap>> rows(uint32_t number) const {
+    return cache_.get_or_load<RowIdTreeMap>(std::to_string(number), [&]() -> Result<RowIdTreeMap> {
+      return read_rows(TRY(read(RowSelection::range(places_[number], places_[number] + uint64_t(1))))->text(0));
+    });
+  }
+  Result<ArrayPtr> read(const RowSelection& rows) const {
+    auto columns = FileProjection::whole(*file_.metadata());
+    auto projected = TRY(file_.metadata()->schema.project({"posting_list"}));
+    columns.arrow = projected.to_arrow();
+    columns.schema = std::make_shared<const Schema>(std::move(projected));
+    auto lists = TRY(file_.read_all(rows, columns)).columns[0];
+    if (lists->type->id != TypeId::Binary || lists->null_count())
+      return fail(kIndexError, "an n-gram index without lists");
+    return lists;
+  }
+
+  FileReader file_;
+  Cache cache_;
+  std::vector<uint32_t> places_;  // of each trigram's list in the file
+};
+
+// -- Building ------------------------------------------------------------------------------------------------------
+
+Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContext& context,
+                                       std::optional<ScratchFolder>& scratch) {
+  constexpr uint64_t kMemory = uint64_t(1) << 30;  // for all threads together
+  uint64_t most_grams = environment_number("TAMBER_NGRAM_TOKENS_PER_SPILL", 1'000'000'000, 1);
+  std::vector<GramSource> sources;
+  size_t next_scratch = 0;
+  std::mutex mutex;  // of all these
+
+  auto put_aside = [&](GramGatherer gathered) -> Result<> {
+    auto source = std::move(gathered).finish();
+    std::unique_lock lock(mutex);
+    if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
+    auto folder = TRY(scratch->folder(std::to_string(next_scratch++)));
+    lock.unlock();
+    TRY(write_grams({&source, 1}, rows.num_rows, folder));
+    auto written = std::static_pointer_cast<const NGramIndex>(TRY(open_ngram(folder)));
+    lock.lock();
+    sources.push_back([written](auto... args) { return written->source(nullptr)(args...); });
+    return {};
+  };
+  TRY(share_rows(*rows.rows, context, [&](const NextBatch& next) -> Result<> {
+    auto gatherer = std::make_unique<GramGatherer>();
+    while (auto batch = TRY(next())) {
+      const auto& texts = *batch->columns[0];
+      if (!is_text(texts.type->id))
+        return fail(kInvalidInput, "First field in ngram index schema must be of type Utf8/LargeUtf8");
+      auto ids = batch->column<uint64_t>(1);
+      for (size_t i = 0; i < texts.length; ++i)
+        texts.is_valid(i) ? gatherer->add(texts.text(i), ids[i]) : gatherer->add_null(ids[i]);
+      if (gatherer->memory() >= kMemory / compute_width() || gatherer->num_grams() >= most_grams)
+        TRY(put_aside(std::move(*std::exchange(gatherer, std::make_unique<GramGatherer>()))));
+    }
+    if (gatherer->empty()) return {};
+    auto source = std::move(*gatherer).finish();
+    std::lock_guard lock(mutex);
+    sources.push_back(std::move(source));
+    return {};
+  }));
+  return sources;
+}
+
+}  // namespace
+
+std::optional<IndexQuery> ngram_query(const Expression& condition, const DataType& column) {
+  if (condition.kind != Expression::Kind::Call || condition.name != "contains" || condition.args.size() != 2 ||
+      !is_text(column.id))
+    return {};
+  const auto& part = *condition.args[1];
+  if (part.kind != Expression::Kind::Literal || !is_text(part.value->type->id) || part.value->is_null(0)) return {};
+  bool any = false;
+  std::string scratch;
+  for_each_trigram(part.value->text(0), scratch, [&](uint32_t) { any = true; });
+  if (!any) return {};
+  return IndexQuery{.kind = IndexQuery::Kind::Contains, .values = part.value, .exact = false};
+}
+
+Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& context) {
+  std::optional<ScratchFolder> scratch;
+  return write_grams(TRY(gather(rows, context, scratch)), rows.num_rows, into);
+}
+
+Result<IndexPtr> open_ngram(const IndexFolder& folder) {
+  auto file = TRY(folder.open(kFile));
+  auto columns = FileProjection::whole(*file.metadata());
+  auto projected = TRY(file.metadata()->schema.project({"tokens"}));
+  columns.arrow = projected.to_arrow();
+  columns.schema = std::make_shared<const Schema>(std::move(projected));
+  auto numbers = TRY(file.read_all({}, columns)).columns[0];
+  if (numbers->type->id != TypeId::UInt32) return fail(kIndexError, "an n-gram index without tokens");
+  std::vector<uint32_t> places(kNumGrams, NGramIndex::kNoPlace);
+  for (uint32_t i = 0; i < numbers->length; ++i) {
+    uint32_t number = numbers->as<uint32_t>()[i];
+    if (number < kNumGrams) places[number] = i;
+  }
+  IndexInfo info{.type = "NGram", .memory = sizeof(NGramIndex) + 4 * kNumGrams};
+  return std::make_shared<const NGramIndex>(std::move(info), std::move(file), folder.cache.with_prefix("ngram"),
+                                            std::move(places));
+}
+
+Result<bool> rewrite_ngram(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
+                           const TaskContext& context) {
+  std::optional<ScratchFolder> scratch;
+  std::vector<GramSource> sources;
+  if (added) sources = TRY(gather(*added, context, scratch));
+  uint64_t rows = added ? added->num_rows : 0;
+  for (const auto& part : parts) {
+    sources.push_back(static_cast<const NGramIndex&>(*part.index).source(part.moves));
+    rows += part.moves->live()->size().value_or(0);
+  }
+  TRY(write_grams(sources, rows, into));
+  return true;
+}
+
+}  // namespace tamber

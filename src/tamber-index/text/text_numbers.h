@@ -1,0 +1,69 @@
+// A hash table from texts to numbers.
+#pragma once
+
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tamber {
+
+// Made for words that are met again and again: looking one up touches two places in memory.
+class TextNumbers {
+ public:
+  static constexpr uint32_t kNew = UINT32_MAX;
+
+  TextNumbers() : slots_(1024) {}
+
+  // The number of a text, kNew until it is set. Valid until the next call.
+  uint32_t& operator[](std::string_view text) {
+    auto hash = static_cast<uint32_t>(std::hash<std::string_view>()(text));
+    size_t mask = slots_.size() - 1, i = hash & mask;
+    for (; slots_[i].used; i = (i + 1) & mask)
+      if (slots_[i].hash == hash && text_of(slots_[i]) == text) return slots_[i].number;
+    if (2 * ++size_ > slots_.size()) {
+      grow();
+      mask = slots_.size() - 1;
+      for (i = hash & mask; slots_[i].used;) i = (i + 1) & mask;
+    }
+    slots_[i] = {texts_.size(), static_cast<uint32_t>(text.size()), hash, kNew, true};
+    texts_ += text;
+    return slots_[i].number;
+  }
+
+  // Calls visit(text, number), in no order.
+  template <class Visit>
+  void for_each(Visit&& visit) const {
+    for (const auto& slot : slots_)
+      if (slot.used) visit(text_of(slot), slot.number);
+  }
+  size_t size() const { return size_; }
+  size_t memory() const { return slots_.size() * sizeof(Slot) + texts_.size(); }
+
+ private:
+  struct Slot {
+    uint64_t offset;  // of the text in `texts_`
+    uint32_t length;
+    uint32_t hash;
+    uint32_t number;
+    bool used = false;
+  };
+
+  std::string_view text_of(const Slot& slot) const { return {texts_.data() + slot.offset, slot.length}; }
+  void grow() {
+    std::vector<Slot> larger(2 * slots_.size());
+    for (const auto& slot : slots_) {
+      if (!slot.used) continue;
+      size_t i = slot.hash & (larger.size() - 1);
+      while (larger[i].used) i = (i + 1) & (larger.size() - 1);
+      larger[i] = slot;
+    }
+    slots_ = std::move(larger);
+  }
+
+  std::vector<Slot> slots_;  // a power of two, at most half of them used
+  size_t size_ = 0;
+  std::string texts_;
+};
+
+}  // namespace tamber
