@@ -9,6 +9,7 @@ packages=(
   protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
   libre2-dev libutf8proc-dev libstemmer-dev
+  libcurl4-gnutls-dev libgnutls28-dev libpugixml-dev
   libgtest-dev libbenchmark-dev libsqlite3-dev
 )
 # The query fails when it has never heard of one of them, as on a fresh machine.

@@ -62,7 +62,9 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
     : client_(std::move(client)),
       referee_(std::move(referee)),
       traits_(client_->traits()),
-      download_retries_(options.number("download_retry_count", 3)) {
+      download_retries_(options.number("download_retry_count", 3)),
+      // Many calls at once share the cores and the memory better when they take turns, unless they wait for a network.
+      calls_(jobs(), (traits_.remote ? 16 : 4) * compute_width()) {
   traits_.at_once = kStoreRequests.value_or(traits_.at_once);
   traits_.block_size = options.block_size.value_or(traits_.block_size);
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/runtime/work_queue.h"
 #include "platform/store/client.h"
 #include "tamber-io/referee.h"
 #include "tamber-io/writer.h"
@@ -41,6 +42,8 @@ class ObjectStore {
   const StoreTraits& traits() const { return traits_; }
   // Who decides between writers of a version; null where the store itself does.
   VersionReferee* referee() const { return referee_.get(); }
+  // Where calls that read from here wait for each other, when there are many. One that stalls holds up no other store.
+  WorkQueue& calls() const { return calls_; }
   // The largest single read.
   static uint64_t max_read_size();
 
@@ -72,6 +75,7 @@ class ObjectStore {
   std::shared_ptr<VersionReferee> referee_;
   StoreTraits traits_;
   size_t download_retries_;  // for each read that breaks off
+  mutable WorkQueue calls_;
 };
 
 using ObjectStorePtr = std::shared_ptr<const ObjectStore>;

@@ -5,6 +5,7 @@
 #include "platform/base/environment.h"
 #include "platform/store/url.h"
 #include "tamber-core/error.h"
+#include "tamber-io/cloud.h"
 
 namespace tamber {
 namespace {
@@ -33,32 +34,49 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   auto url = Url::parse(location);
   // A single letter is a drive.
   bool local = !url || url->scheme.size() == 1;
-  std::string scheme = local ? "file" : url->scheme;
+  std::string place = local ? "file" : url->scheme;  // what is reached through one store
   StorePath path;
+  const CloudStore* cloud = nullptr;
   if (local) {
     path = TRY(path_of_file(with_home(location)));
-  } else if (scheme == "file" || scheme == "file-object-store") {
+  } else if (place == "file" || place == "file-object-store") {
     if (!url->host.empty() && url->host != "localhost")
       return fail(kInvalidInput,
                   fmt::format("Invalid table location: '{}': a file URL names no other machine", location));
     path = TRY(path_of_file("/" + percent_decode(url->path)));
-  } else if (scheme == "memory") {
+  } else if (place == "memory") {
     path = path_of_text(url->host + url->path);
   } else {
-    // Cloud stores join here, each with its client.
-    return fail(kInvalidInput, fmt::format("No object store provider found for scheme: '{}'\nValid schemes: file, "
-                                           "file-object-store, memory",
-                                           scheme));
+    auto found = std::ranges::find(cloud_stores(), place, &CloudStore::scheme);
+    if (found == cloud_stores().end()) {
+      std::string schemes = "file, file-object-store, memory";
+      for (const CloudStore& store : cloud_stores()) schemes += fmt::format(", {}", store.scheme);
+      return fail(kInvalidInput,
+                  fmt::format("No object store provider found for scheme: '{}'\nValid schemes: {}", place, schemes));
+    }
+    cloud = &*found;
+    path = path_of_text(std::exchange(url->path, {}));
+    place = url->text();
   }
 
-  std::lock_guard lock(mutex_);
-  auto cached = stores_.find({scheme, options});
-  auto store = cached == stores_.end() ? nullptr : cached->second.lock();
-  if (!store) {
-    std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
-    store = std::make_shared<const ObjectStore>(scheme == "memory" ? memory_ : make_local_store(), options);
-    stores_[{scheme, options}] = store;
+  std::unique_lock lock(mutex_);
+  auto known = [&] {
+    auto found = stores_.find({place, options});
+    return found == stores_.end() ? nullptr : found->second.lock();
+  };
+  auto store = known();
+  if (!store && cloud) {
+    // Services may be asked; of several who do so at once, all get the store of the first.
+    lock.unlock();
+    auto connected = TRY(cloud->connect(*url, options));
+    lock.lock();
+    store = known();
+    if (!store) store = std::move(connected);
+  } else if (!store) {
+    store = std::make_shared<const ObjectStore>(place == "memory" ? memory_ : make_local_store(), options);
   }
+  std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
+  stores_[{place, options}] = store;
   return StoreLocation{std::move(store), std::move(path)};
 }
 

@@ -72,7 +72,8 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     if (error) return fail(kCreateDir, uri, error.message());
     database->uri_ = path.lexically_normal().string();
   }
-  database->location_ = TRY(reported(database->stores_->resolve(database->uri_, database->store_options_)));
+  database->location_ =
+      TRY(reported(database->stores_->resolve(database->with_query(database->uri_), database->store_options_)));
   auto made = database->location_.store->client().make_directory(database->location_.path);
   if (!made) return fail(kCreateDir, uri, made.error().message());
   return database;
@@ -83,9 +84,11 @@ Result<std::string> Database::table_uri(const std::string& name) const {
   std::string uri = uri_;
   if (!uri.ends_with('/')) uri += '/';
   uri += name;
-  uri += kSuffix;
-  if (query_ && !query_->empty()) uri += "?" + *query_;
-  return uri;
+  return with_query(uri + std::string(kSuffix));
+}
+
+std::string Database::with_query(std::string uri) const {
+  return query_ && !query_->empty() ? std::move(uri) + "?" + *query_ : uri;
 }
 
 // Each table has caches of its own: one that is dropped and made again must not meet what was read of the old one.

@@ -24,9 +24,13 @@ class Database {
                                               std::vector<RecordBatch> rows, WriteMode mode);
   Result<> drop_table(const std::string& name);
 
+  // Where calls wait for each other, when there are many.
+  WorkQueue& calls() { return location_.store->calls(); }
+
  private:
   Database() = default;
   Result<std::string> table_uri(const std::string& name) const;
+  std::string with_query(std::string uri) const;
   OpenOptions open_options() const;
 
   std::string uri_;                   // without its query

@@ -41,7 +41,10 @@ class Table {
   // `check_interval`: how long a version may be taken for the newest one without a look at the store. Without it the
   // table only learns of what is written through it.
   Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval)
-      : name_(std::move(name)), check_interval_(check_interval), dataset_(std::move(dataset)) {}
+      : name_(std::move(name)),
+        check_interval_(check_interval),
+        store_(dataset.store()),
+        dataset_(std::move(dataset)) {}
 
   const std::string& name() const { return name_; }
 
@@ -70,6 +73,7 @@ class Table {
 
   // Where calls that write wait for each other, when there are many: without a thread each.
   WorkQueue& writes() { return writes_; }
+  WorkQueue& reads() { return store_->calls(); }
 
  private:
   template <class Write>
@@ -78,6 +82,8 @@ class Table {
 
   const std::string name_;
   const std::optional<std::chrono::nanoseconds> check_interval_;
+
+  const ObjectStorePtr store_;
 
   std::mutex mutex_;  // for what follows; never held while reading or writing
   Dataset dataset_;

@@ -12,7 +12,7 @@
 namespace tamber::node {
 namespace {
 
-// Many calls at once share the cores and the memory better when they take turns.
+// Of calls that belong to no store yet.
 WorkQueue& calls() {
   static auto* queue = new WorkQueue(jobs(), 4 * compute_width());
   return *queue;

@@ -48,7 +48,7 @@ class Call {
   // The rows of a buffer that holds an Arrow IPC file: copied, so JavaScript may go on writing to it.
   Result<IpcFile> rows(size_t i) const;
 
-  // Starts the work and gives its promise. Writes to one table share its queue.
+  // Starts the work and gives its promise. Writes to one table share its queue, and reads that of its store.
   Result<napi_value> start(Work work) const;
   Result<napi_value> start(WorkQueue& queue, Work work) const;
 

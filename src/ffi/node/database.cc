@@ -40,20 +40,22 @@ Result<napi_value> database_new(Call& call) {
 }
 
 Result<napi_value> database_table_names(Call& call) {
-  return call.start([database = TRY(call.database())]() -> Result<Answer> {
+  auto database = TRY(call.database());
+  return call.start(database->calls(), [database]() -> Result<Answer> {
     return [names = TRY(database->table_names())](napi_env env) { return make_texts(env, names); };
   });
 }
 
 Result<napi_value> database_open_table(Call& call) {
   auto database = TRY(call.database());
-  return call.start(
-      [database, name = TRY(call.text(0))]() -> Result<Answer> { return handle(TRY(database->open_table(name))); });
+  return call.start(database->calls(), [database, name = TRY(call.text(0))]() -> Result<Answer> {
+    return handle(TRY(database->open_table(name)));
+  });
 }
 
 Result<napi_value> database_drop_table(Call& call) {
   auto database = TRY(call.database());
-  return call.start([database, name = TRY(call.text(0))]() -> Result<Answer> {
+  return call.start(database->calls(), [database, name = TRY(call.text(0))]() -> Result<Answer> {
     TRY(database->drop_table(name));
     return null_value();
   });
@@ -68,9 +70,10 @@ Result<napi_value> table_create(Call& call) {
       {"create", WriteMode::Create}, {"overwrite", WriteMode::Overwrite}, {"append", WriteMode::Append}};
   auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
   if (chosen == std::end(modes)) return fail(kError, "Table::create only supports 'overwrite' and 'create' modes");
-  return call.start([database, name, rows = std::move(rows), mode = chosen->second]() mutable -> Result<Answer> {
-    return handle(TRY(database->create_table(name, rows.schema, std::move(rows.batches), mode)));
-  });
+  return call.start(database->calls(),
+                    [database, name, rows = std::move(rows), mode = chosen->second]() mutable -> Result<Answer> {
+                      return handle(TRY(database->create_table(name, rows.schema, std::move(rows.batches), mode)));
+                    });
 }
 
 }  // namespace tamber::node

@@ -86,7 +86,7 @@ Result<napi_value> table_search(Call& call) {
     request.partitions = saturated(probes);
     request.vector = std::move(numbers);
   }
-  return call.start([table, request = std::move(request), copy]() -> Result<Answer> {
+  return call.start(table->reads(), [table, request = std::move(request), copy]() -> Result<Answer> {
     auto stream = TRY(table->search(request));
     auto batches = collect(*stream);
     if (!batches) return std::unexpected(db::database_error(batches.error()));
@@ -116,8 +116,9 @@ Result<napi_value> table_count_rows(Call& call) {
     napi_valuetype type = type_of(call.env(), call[0]);
     if (type != napi_undefined && type != napi_null) filter = TRY(call.text(0));
   }
-  return call.start(
-      [table, filter]() -> Result<Answer> { return number(static_cast<double>(TRY(table->count_rows(filter)))); });
+  return call.start(table->reads(), [table, filter]() -> Result<Answer> {
+    return number(static_cast<double>(TRY(table->count_rows(filter))));
+  });
 }
 
 Result<napi_value> table_delete(Call& call) {
@@ -190,7 +191,8 @@ Result<napi_value> table_compact_files(Call& call) {
 }
 
 Result<napi_value> table_list_indices(Call& call) {
-  return call.start([table = TRY(call.table())]() -> Result<Answer> {
+  auto table = TRY(call.table());
+  return call.start(table->reads(), [table]() -> Result<Answer> {
     struct Entry {
       std::string name, uuid;
       std::vector<std::string> columns;
@@ -222,7 +224,7 @@ Result<napi_value> table_list_indices(Call& call) {
 
 Result<napi_value> table_index_stats(Call& call) {
   auto table = TRY(call.table());
-  return call.start([table, name = TRY(call.text(0))]() -> Result<Answer> {
+  return call.start(table->reads(), [table, name = TRY(call.text(0))]() -> Result<Answer> {
     auto indices = TRY(db::reported(TRY(table->current()).indices()));
     for (const IndexMetadata& index : *indices)
       if (index.name == name) return fail(kError, "not supported yet");
@@ -268,7 +270,7 @@ Result<napi_value> table_create_vector_index(Call& call) {
 
 Result<napi_value> table_schema(Call& call) {
   auto table = TRY(call.table());
-  return call.start([table, copy = TRY(call.flag(0))]() -> Result<Answer> {
+  return call.start(table->reads(), [table, copy = TRY(call.flag(0))]() -> Result<Answer> {
     auto schema = TRY(table->schema());
     RecordBatch empty = make_empty(schema);
     return bytes(TRY(write_ipc_file(schema, {&empty, 1})), copy);

@@ -11,8 +11,13 @@
 #include <filesystem>
 #include <thread>
 
-#include "platform/store/client.h"
+#include "platform/base/environment.h"
+#include "platform/http/crypto.h"
+#include "platform/store/aws.h"
+#include "platform/store/azure.h"
+#include "platform/store/bucket.h"
 #include "platform/store/file.h"
+#include "platform/store/mirror.h"
 
 // The store's system calls pass through here, so that tests see their order and can make them fail.
 namespace {
@@ -72,11 +77,35 @@ std::vector<std::string> all_below(StoreClient& store, const StorePath& director
 
 using Names = std::vector<std::string>;
 
+// Servers for these are started by test/cloud.test.js, which says in the environment what is there.
+std::string cloud_url() { return std::string(environment("TAMBER_TEST_URL").value_or("")); }
+std::vector<std::string> kinds() {
+  if (auto kind = environment("TAMBER_TEST_STORE")) return {std::string(*kind)};
+  return {"Local", "Memory", "Mirror"};
+}
+
+std::shared_ptr<StoreClient> make_store(const std::string& kind) {
+  if (kind == "Local") return make_local_store();
+  if (kind == "Memory") return make_memory_store();
+  if (kind == "Mirror") return make_mirror_store(make_memory_store(), make_memory_store());
+  CloudOptions cloud{.http = {.allow_http = true}, .retries = {.most = 5}};
+  if (kind == "Azure") {
+    cloud.sign = azure_shared_key("devstoreaccount1", *environment("TAMBER_TEST_KEY")).value();
+    return make_azure_store(cloud_url(), "", cloud);
+  }
+  cloud.sign = [](HttpRequest& request) -> Result<> {
+    sign_aws(request, {"S3RVER", "S3RVER"}, "us-east-1", "s3", to_hex(sha256(request.body)),
+             std::chrono::system_clock::now());
+    return {};
+  };
+  return make_bucket_store({.url = cloud_url(), .name = "bucket"}, cloud);
+}
+
 // What holds for every store.
-class Store : public testing::TestWithParam<bool> {
+class Store : public testing::TestWithParam<std::string> {
  protected:
   TemporaryDirectory directory = *TemporaryDirectory::create();
-  std::shared_ptr<StoreClient> store = GetParam() ? make_local_store() : make_memory_store();
+  std::shared_ptr<StoreClient> store = make_store(GetParam());
   StorePath base = directory.path().child("base");
 };
 
@@ -105,7 +134,10 @@ TEST_P(Store, KeepsObjects) {
   EXPECT_TRUE(store->put(path, bytes("other")));
   EXPECT_NE(store->head(path)->etag, *etag);
   EXPECT_TRUE(store->remove(path));
-  EXPECT_TRUE(store->remove(path).error().is(kObjectNotFound));
+  // Some stores don't say whether there was anything.
+  if (auto again = store->remove(path); !again || !store->traits().remote) {
+    EXPECT_TRUE(again.error().is(kObjectNotFound));
+  }
   EXPECT_TRUE(store->get(path).error().is(kObjectNotFound));
   EXPECT_TRUE(store->put(StorePath(), bytes("x")).error().is(kInvalidPath));
 }
@@ -184,12 +216,32 @@ TEST_P(Store, ListsAndRemovesDirectories) {
 
   EXPECT_EQ(all_below(*store, base.child("missing")), Names{});
   EXPECT_TRUE(store->list_directory(base.child("missing"))->objects.empty());
-  EXPECT_TRUE(store->remove_directory(table));
+  auto removed = store->remove_directory(table);
+  EXPECT_TRUE(removed) << removed.error().display();
   EXPECT_EQ(all_below(*store, base), (Names{"t-2/x", "t.txt"}));
   EXPECT_TRUE(store->remove_directory(StorePath()).error().is(kInvalidPath));
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Store, testing::Bool(), [](const auto& info) { return info.param ? "Local" : "Memory"; });
+INSTANTIATE_TEST_SUITE_P(All, Store, testing::ValuesIn(kinds()), [](const auto& info) { return info.param; });
+
+TEST(MirrorStore, KeepsACopyOfWhatThePrimaryTook) {
+  auto primary = make_memory_store(), secondary = make_memory_store();
+  auto mirror = make_mirror_store(primary, secondary);
+  auto a = *StorePath::parse("t/a"), b = *StorePath::parse("t/b"), own = *StorePath::parse("t/_latest.manifest");
+  ASSERT_TRUE(mirror->put(a, bytes("a")));
+  ASSERT_TRUE(mirror->put(b, bytes("b"), IfExists::Fail));
+  ASSERT_TRUE(mirror->put(own, bytes("own")));
+  EXPECT_EQ(text_of(*secondary, a) + text_of(*secondary, b), "ab");
+  EXPECT_EQ(text_of(*secondary, own), "ObjectNotFound");
+
+  // What the primary refuses does not change the copy either, and what only the copy lacks can go.
+  EXPECT_TRUE(mirror->put(a, bytes("x"), IfExists::Fail).error().is(kObjectExists));
+  EXPECT_TRUE(mirror->copy(b, a, IfExists::Fail).error().is(kObjectExists));
+  EXPECT_EQ(text_of(*secondary, a), "a");
+  ASSERT_TRUE(secondary->remove(a));
+  EXPECT_TRUE(mirror->remove(a));
+  EXPECT_TRUE(mirror->remove(a).error().is(kObjectNotFound));
+}
 
 class LocalStore : public testing::Test {
  protected:
@@ -276,7 +328,7 @@ TEST_F(LocalStore, AKilledWriterLeavesOnlyWhatCleanupRecognises) {
     auto sent = (*upload)->put_part(0, 0, bytes("half"));
     char done = sent ? 1 : 0;
     (void)!write(ready[1], &done, 1);
-    pause();
+    ::pause();
     _exit(0);
   }
   char done = 0;

@@ -15,7 +15,4 @@ inline constexpr std::string_view kCleanupOlderThan = "tamber.auto_cleanup.older
 // settings that can't be read.
 Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& published);
 
-// "14days", "1h 30min", "90s". Longer ones than the type can hold become the longest.
-Result<std::chrono::nanoseconds> parse_duration(std::string_view text);
-
 }  // namespace tamber

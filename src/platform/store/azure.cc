@@ -1,0 +1,234 @@
+#include "platform/store/azure.h"
+
+#include <time.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "platform/base/random.h"
+#include "platform/http/crypto.h"
+#include "platform/runtime/stop.h"
+#include "platform/store/url.h"
+
+namespace tamber::platform {
+namespace {
+
+class AzureStore final : public StoreClient {
+ public:
+  AzureStore(std::string url, std::string source_query, CloudOptions cloud)
+      : url_(std::move(url)), source_query_(std::move(source_query)), requests_(std::move(cloud)) {}
+
+  StoreTraits traits() const override { return requests_.traits(); }
+
+  Result<ObjectInfo> head(const StorePath& path) override { return requests_.head(path, request("HEAD", path)); }
+  Result<Buffer> get(const StorePath& path) override {
+    return Buffer::copy_of(TRY(requests_.send(path, request("GET", path))).body);
+  }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return requests_.read(path, request("GET", path), offset, into);
+  }
+
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    HttpRequest put = request("PUT", path);
+    put.body = bytes.bytes();
+    put.headers.emplace_back("x-ms-blob-type", "BlockBlob");
+    if (if_exists == IfExists::Fail) put.headers.emplace_back("If-None-Match", "*");
+    return plain_etag(TRY(requests_.send(path, put)).header("etag"));
+  }
+
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
+    if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    return std::make_unique<Blocks>(*this, path);
+  }
+
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    HttpRequest copy = request("PUT", to);
+    copy.headers.emplace_back("x-ms-copy-source", request("GET", from).url + source_query_);
+    if (if_exists == IfExists::Fail) copy.headers.emplace_back("If-None-Match", "*");
+    auto response = TRY(requests_.send(to, copy));
+    // Copies within one account are usually done at once.
+    std::string status(response.header("x-ms-copy-status"));
+    while (status == "pending") {
+      TRY(pause(std::chrono::milliseconds(200)));
+      status = TRY(requests_.send(to, request("HEAD", to))).header("x-ms-copy-status");
+    }
+    if (!status.empty() && status != "success") return fail(kStoreBusy, to.text(), "the copy ended as " + status);
+    return {};
+  }
+
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    TRY(copy(from, to, if_exists));
+    return remove(from);
+  }
+
+  Result<> remove(const StorePath& path) override {
+    TRY(requests_.send(path, request("DELETE", path)));
+    return {};
+  }
+  Result<> remove_directory(const StorePath& path) override { return remove_listed(*this, path); }
+
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    return each_page(directory, "", [&](XmlAnswer& page) {
+      bool more = true;
+      page.each("Blobs/Blob", [&](const XmlAnswer::TextOf& text) {
+        auto path = StorePath::parse(text("Name"));
+        if (!path || !path->is_below(directory) || path->text() <= after) return true;
+        return more = visit({*path, std::strtoull(text("Properties/Content-Length").c_str(), nullptr, 10),
+                             parse_moment(text("Properties/Last-Modified")), plain_etag(text("Properties/Etag"))});
+      });
+      return more;
+    });
+  }
+
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    DirectoryNames names;
+    TRY(each_page(directory, "&delimiter=%2F", [&](XmlAnswer& page) {
+      auto add = [&](const char* element, std::vector<std::string>& to) {
+        page.each(element, [&](const XmlAnswer::TextOf& text) {
+          if (auto path = StorePath::parse(text("Name")); path && path->is_below(directory))
+            to.emplace_back(path->name());
+          return true;
+        });
+      };
+      add("Blobs/BlobPrefix", names.directories);
+      add("Blobs/Blob", names.objects);
+      return true;
+    }));
+    return names;
+  }
+
+ private:
+  // Blocks that no list ever names go by themselves after a week.
+  class Blocks final : public Upload {
+   public:
+    Blocks(AzureStore& store, StorePath path) : store_(store), path_(std::move(path)) {}
+
+    Result<> put_part(size_t index, uint64_t, const Buffer& bytes) override {
+      std::string id = block_id(index);
+      HttpRequest put = store_.request("PUT", path_, "comp=block&blockid=" + percent_encode(id));
+      put.body = bytes.bytes();
+      TRY(store_.requests_.send(path_, put));
+      std::lock_guard lock(mutex_);
+      ids_[index] = std::move(id);
+      return {};
+    }
+
+    Result<std::string> finish() override {
+      std::string list = "<?xml version=\"1.0\" encoding=\"utf-8\"?><BlockList>";
+      for (const auto& [index, id] : ids_) list += "<Latest>" + id + "</Latest>";
+      list += "</BlockList>";
+      HttpRequest finish = store_.request("PUT", path_, "comp=blocklist");
+      finish.headers.emplace_back("Content-Type", "application/xml");
+      finish.body = bytes_of(list);
+      return plain_etag(TRY(store_.requests_.send(path_, finish)).header("etag"));
+    }
+
+   private:
+    // All of one length, and those of two uploads to one name are not mixed up.
+    std::string block_id(size_t index) const {
+      std::string number = std::to_string(index);
+      return to_base64(bytes_of(name_ + std::string(8 - std::min<size_t>(number.size(), 8), '0') + number));
+    }
+
+    AzureStore& store_;
+    const StorePath path_;
+    const std::string name_ = make_uuid_text();
+    std::mutex mutex_;
+    std::map<size_t, std::string> ids_;
+  };
+
+  HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const {
+    HttpRequest request{.method = std::move(method),
+                        .url = url_ + (path.is_root() ? "" : "/") + percent_encode(path.text(), true),
+                        .headers = {{"x-ms-version", "2021-12-02"}}};
+    if (!query.empty()) request.url += "?" + query;
+    return request;
+  }
+
+  template <class Use>
+  Result<> each_page(const StorePath& directory, const std::string& options, Use use) {
+    std::string query = "restype=container&comp=list" + options;
+    if (!directory.is_root()) query += "&prefix=" + percent_encode(directory.text() + "/");
+    std::string next;
+    while (true) {
+      auto response = TRY(requests_.send(directory, request("GET", StorePath(), query + next)));
+      XmlAnswer page(response.body);
+      if (page.name() != "EnumerationResults")
+        return fail(kStoreError, directory.text(), "the store answered no listing");
+      std::string marker = page.text("NextMarker");
+      if (!use(page) || marker.empty()) return {};
+      next = "&marker=" + percent_encode(marker);
+    }
+  }
+
+  const std::string url_, source_query_;
+  CloudRequests requests_;
+};
+
+std::string http_date() {
+  time_t now = time(nullptr);
+  tm utc{};
+  gmtime_r(&now, &utc);
+  // Not by strftime, which writes names in the process's language.
+  constexpr const char* kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+  constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                     "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  char text[40];
+  snprintf(text, sizeof text, "%s, %02d %s %04d %02d:%02d:%02d GMT", kDays[utc.tm_wday], utc.tm_mday,
+           kMonths[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec);
+  return text;
+}
+
+}  // namespace
+
+Result<SignRequest> azure_shared_key(std::string account, std::string_view key) {
+  std::string secret = TRY(from_base64(key));
+  return [account = std::move(account), secret = std::move(secret)](HttpRequest& request) -> Result<> {
+    request.headers.emplace_back("x-ms-date", http_date());
+    std::map<std::string, std::string> others;  // that have "x-ms-" in front
+    std::string type, none_match, range;
+    for (const auto& [name, value] : request.headers) {
+      if (name.starts_with("x-ms-")) others[name] = value;
+      if (name == "Content-Type") type = value;
+      if (name == "If-None-Match") none_match = value;
+      if (name == "Range") range = value;
+    }
+    std::string length = request.body.empty() ? "" : std::to_string(request.body.size());
+    std::string text =
+        request.method + "\n\n\n" + length + "\n\n" + type + "\n\n\n\n" + none_match + "\n\n" + range + "\n";
+    for (const auto& [name, value] : others) text += name + ":" + value + "\n";
+
+    std::string_view path = request.url;
+    path.remove_prefix(std::min(path.find('/', path.find("://") + 3), path.size()));
+    std::string_view query = path.substr(std::min(path.find('?'), path.size()));
+    path.remove_suffix(query.size());
+    text += "/" + account + std::string(path);
+    std::map<std::string, std::string> parameters;
+    while (!query.empty()) {
+      query.remove_prefix(1);
+      std::string_view one = query.substr(0, query.find('&'));
+      query.remove_prefix(one.size());
+      auto equals = std::min(one.find('='), one.size());
+      parameters[std::string(one.substr(0, equals))] = percent_decode(one.substr(std::min(equals + 1, one.size())));
+    }
+    for (const auto& [name, value] : parameters) text += "\n" + name + ":" + value;
+    request.headers.emplace_back("Authorization",
+                                 "SharedKey " + account + ":" + to_base64(hmac_sha256(bytes_of(secret), text)));
+    return {};
+  };
+}
+
+SignRequest azure_shared_access(std::string query) {
+  return [query = std::move(query)](HttpRequest& request) -> Result<> {
+    request.url += (request.url.contains('?') ? "&" : "?") + query;
+    return {};
+  };
+}
+
+std::shared_ptr<StoreClient> make_azure_store(std::string url, std::string source_query, CloudOptions cloud) {
+  return std::make_shared<AzureStore>(std::move(url), std::move(source_query), std::move(cloud));
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,54 @@
+#include "platform/store/tokens.h"
+
+#include <nlohmann/json.hpp>
+
+namespace tamber::platform {
+
+Tokens cached(std::function<Result<Token>()> source) {
+  struct Cache {
+    std::mutex mutex;
+    std::optional<Token> token;
+  };
+  return [source = std::move(source), cache = std::make_shared<Cache>()]() -> Result<std::string> {
+    std::lock_guard lock(cache->mutex);
+    auto& known = cache->token;
+    if (!known || known->expires - std::chrono::minutes(5) < std::chrono::system_clock::now()) known = TRY(source());
+    return known->text;
+  };
+}
+
+Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http) {
+  auto refused = [&](const std::string& why) { return fail(kUnauthenticated, std::string(whose), why); };
+  HttpClient client({.allow_http = allow_http,
+                     .connect_timeout = std::chrono::milliseconds(allow_http ? 1000 : 5000),
+                     .timeout = std::chrono::seconds(10)});
+  auto response = client.send([&]() -> Result<HttpRequest> { return request; }, {.most = 3});
+  if (!response) {
+    if (!response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
+    return refused(response.error().display());
+  }
+  auto json = nlohmann::json::parse(response->body, nullptr, false);
+  auto text = [&](const char* name) {
+    auto found = json.is_object() ? json.find(name) : json.end();
+    return found != json.end() && found->is_string() ? found->get<std::string>() : std::string();
+  };
+  std::string token = text("access_token");
+  if (!response->ok() || token.empty())
+    return refused("no token, but the answer " + std::to_string(response->status) + " " + text("error"));
+  // Some services write the number as text.
+  auto given = json.value("expires_in", nlohmann::json(3600));
+  int64_t seconds = given.is_string()   ? std::strtoll(given.get<std::string>().c_str(), nullptr, 10)
+                    : given.is_number() ? given.get<int64_t>()
+                                        : 3600;
+  return Token{std::move(token),
+               std::chrono::system_clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400))};
+}
+
+SignRequest bearer(Tokens tokens) {
+  return [tokens = std::move(tokens)](HttpRequest& request) -> Result<> {
+    request.headers.emplace_back("Authorization", "Bearer " + TRY(tokens()));
+    return {};
+  };
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,95 @@
+#include "tamber-io/cloud.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/base/environment.h"
+#include "tamber-core/duration.h"
+#include "tamber-core/error.h"
+
+namespace tamber {
+namespace {
+
+constexpr CloudStore kStores[] = {
+    {"s3", connect_s3}, {"s3+ddb", connect_s3_with_referee}, {"az", connect_azure}, {"gs", connect_google}};
+
+char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
+char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c & ~0x20) : c; }
+
+}  // namespace
+
+std::span<const CloudStore> cloud_stores() { return kStores; }
+
+std::optional<std::string> CloudSettings::given(std::string_view name,
+                                                std::initializer_list<std::string_view> others) const {
+  std::vector<std::string_view> names(others);
+  names.insert(names.begin(), name);
+  for (std::string_view one : names)
+    for (const std::string& full : {prefix_ + std::string(one), std::string(one)})
+      for (const auto& [key, value] : options_.storage_options)
+        if (std::ranges::equal(key, full, {}, lower, lower)) return value;
+  return std::nullopt;
+}
+
+std::optional<std::string> CloudSettings::from_environment(std::string_view name,
+                                                           std::initializer_list<std::string_view> others) const {
+  std::vector<std::string_view> names(others);
+  names.insert(names.begin(), name);
+  for (std::string_view one : names) {
+    std::string full = prefix_ + std::string(one);
+    std::ranges::transform(full, full.begin(), upper);
+    if (auto value = environment(full)) return std::string(*value);
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> CloudSettings::get(std::string_view name,
+                                              std::initializer_list<std::string_view> others) const {
+  auto value = given(name, others);
+  return value ? value : from_environment(name, others);
+}
+
+Result<bool> CloudSettings::flag(std::string_view name) const {
+  std::string value = get(name).value_or("false");
+  std::ranges::transform(value, value.begin(), lower);
+  for (std::string_view yes : {"1", "true", "on", "yes", "y"})
+    if (value == yes) return true;
+  for (std::string_view no : {"0", "false", "off", "no", "n"})
+    if (value == no) return false;
+  return fail(kIo, fmt::format("the value of {}{} is neither true nor false", prefix_, name));
+}
+
+Result<CloudOptions> CloudSettings::connection() const {
+  CloudOptions options;
+  HttpOptions& http = options.http;
+  http.allow_http = TRY(flag("allow_http"));
+  http.allow_invalid_certificates = TRY(flag("allow_invalid_certificates"));
+  auto read_time = [&](std::string_view name, auto& time) -> Result<> {
+    auto text = get(name);
+    if (!text) return {};
+    auto parsed = parse_duration(*text);
+    if (!parsed) return fail(kIo, fmt::format("the value of {}{} is no duration like \"30s\"", prefix_, name));
+    time = std::chrono::ceil<std::remove_reference_t<decltype(time)>>(
+        std::min<std::chrono::nanoseconds>(*parsed, std::chrono::hours(24 * 365)));
+    return {};
+  };
+  TRY(read_time("connect_timeout", http.connect_timeout));
+  TRY(read_time("timeout", http.timeout));
+  TRY(read_time("pool_idle_timeout", http.pool_idle_timeout));
+  if (auto idle = get("pool_max_idle_per_host")) {
+    if (idle->empty() || !std::ranges::all_of(*idle, [](char c) { return c >= '0' && c <= '9'; }))
+      return fail(kIo, fmt::format("the value of {}pool_max_idle_per_host is no number", prefix_));
+    http.pool_max_idle = std::strtoull(idle->c_str(), nullptr, 10);
+  }
+  http.user_agent = get("user_agent").value_or(http.user_agent);
+  http.proxy_url = get("proxy_url").value_or("");
+  http.proxy_excludes = get("proxy_excludes").value_or("");
+  http.proxy_ca_certificate = get("proxy_ca_certificate").value_or("");
+  options.retries = {.most = options_.number("client_max_retries", 10),
+                     .within = std::chrono::seconds(
+                         std::min<uint64_t>(options_.number("client_retry_timeout", 180), 365 * 24 * 3600))};
+  return options;
+}
+
+}  // namespace tamber

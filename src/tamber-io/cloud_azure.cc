@@ -1,0 +1,121 @@
+// Containers of Azure Blob Storage.
+#include <fmt/format.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "platform/base/environment.h"
+#include "platform/http/crypto.h"
+#include "platform/store/azure.h"
+#include "platform/store/tokens.h"
+#include "tamber-core/error.h"
+#include "tamber-io/cloud.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kScope = "https://storage.azure.com";
+
+// A service principal's token, proved by a secret or by a token that its platform puts into a file.
+Tokens principal(const std::string& authority, const std::string& tenant, const std::string& client,
+                 std::optional<std::string> secret, std::string token_file) {
+  return cached([=]() -> Result<Token> {
+    std::string form = fmt::format("grant_type=client_credentials&client_id={}&scope={}%2F.default",
+                                   percent_encode(client), percent_encode(kScope));
+    if (secret) {
+      form += "&client_secret=" + percent_encode(*secret);
+    } else {
+      std::ifstream file(token_file);
+      std::string token(std::istreambuf_iterator<char>(file), {});
+      if (!file) return fail(kUnauthenticated, "Azure", "the federated token cannot be read from " + token_file);
+      form +=
+          "&client_assertion_type=urn%3Aietf%3Aparams%3Aoauth%3Aclient-assertion-type%3Ajwt-bearer"
+          "&client_assertion=" +
+          percent_encode(token);
+    }
+    return ask_for_token({.method = "POST",
+                          .url = fmt::format("{}/{}/oauth2/v2.0/token", authority, percent_encode(tenant)),
+                          .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                          .body = bytes_of(form)},
+                         "Azure");
+  });
+}
+
+// The token of the machine or the app service that this runs on.
+Tokens managed_identity(const CloudSettings& settings) {
+  auto endpoint = settings.get("msi_endpoint", {"identity_endpoint"});
+  for (std::string_view name : {"IDENTITY_ENDPOINT", "MSI_ENDPOINT"})
+    if (auto value = environment(name); value && !endpoint) endpoint = *value;
+  HttpRequest request;
+  std::string header(environment("IDENTITY_HEADER").value_or(""));
+  if (endpoint && !header.empty()) {
+    request.url = *endpoint + "?api-version=2019-08-01&resource=" + percent_encode(kScope);
+    request.headers.emplace_back("X-IDENTITY-HEADER", header);
+  } else {
+    request.url = endpoint.value_or("http://169.254.169.254/metadata/identity/oauth2/token") +
+                  "?api-version=2018-02-01&resource=" + percent_encode(kScope);
+    request.headers.emplace_back("Metadata", "true");
+  }
+  for (auto [name, parameter] : {std::pair("object_id", "object_id"), {"msi_resource_id", "msi_res_id"}})
+    if (auto value = settings.get(name)) request.url += fmt::format("&{}={}", parameter, percent_encode(*value));
+  if (auto client = settings.get("storage_client_id", {"client_id"}))
+    request.url += "&client_id=" + percent_encode(*client);
+  return cached([request] { return ask_for_token(request, "Azure", true); });
+}
+
+}  // namespace
+
+Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& options) {
+  CloudSettings settings(options, "azure_");
+  CloudOptions cloud = TRY(settings.connection());
+  auto account = settings.get("storage_account_name", {"account_name"});
+  auto key = settings.get("storage_account_key",
+                          {"storage_access_key", "storage_master_key", "account_key", "access_key", "master_key"});
+  auto endpoint = settings.get("storage_endpoint", {"endpoint"});
+  if (TRY(settings.flag("storage_use_emulator"))) {
+    // The emulator has one account, whose name and key are in its manual; the key may come from the settings alone.
+    account = account.value_or("devstoreaccount1");
+    endpoint = endpoint.value_or("http://127.0.0.1:10000/" + *account);
+    cloud.http.allow_http = true;
+  }
+  if (!account) return fail(kIo, "the storage account is not known; set azure_storage_account_name");
+  bool fabric = TRY(settings.flag("use_fabric_endpoint"));
+  std::string url = endpoint.value_or(
+      fmt::format("https://{}.blob.{}", *account, fabric ? "fabric.microsoft.com" : "core.windows.net"));
+  while (url.ends_with('/')) url.pop_back();
+  if (url.starts_with("http://") && !cloud.http.allow_http)
+    return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+  url += "/" + (place.host.empty() ? settings.get("container_name").value_or("") : place.host);
+
+  std::string source_query;
+  auto tenant = settings.get("storage_tenant_id", {"storage_authority_id", "tenant_id", "authority_id"});
+  auto client = settings.get("storage_client_id", {"client_id"});
+  auto secret = settings.get("storage_client_secret", {"client_secret"});
+  auto token_file = settings.get("federated_token_file");
+  std::string authority =
+      settings.get("storage_authority_host", {"authority_host"}).value_or("https://login.microsoftonline.com");
+  while (authority.ends_with('/')) authority.pop_back();
+  if (TRY(settings.flag("skip_signature"))) {
+    cloud.sign = nullptr;
+  } else if (auto token = settings.get("storage_token", {"bearer_token", "token"})) {
+    cloud.sign = bearer(fixed_token(*token));
+  } else if (key) {
+    auto sign = azure_shared_key(*account, *key);
+    if (!sign) return fail(kIo, "the value of azure_storage_account_key is not in Base64");
+    cloud.sign = *std::move(sign);
+  } else if (auto shared = settings.get("storage_sas_key", {"storage_sas_token", "sas_key", "sas_token"})) {
+    if (shared->starts_with('?')) shared->erase(0, 1);
+    source_query = "?" + *shared;
+    cloud.sign = azure_shared_access(*shared);
+  } else if (client && tenant && (secret || token_file)) {
+    cloud.sign = bearer(principal(authority, *tenant, *client, secret, token_file.value_or("")));
+  } else if (TRY(settings.flag("use_azure_cli"))) {
+    return fail(kNotSupported, "credentials of the Azure command line");
+  } else {
+    cloud.sign = bearer(managed_identity(settings));
+  }
+  return std::make_shared<const ObjectStore>(
+      make_azure_store(std::move(url), std::move(source_query), std::move(cloud)), options);
+}
+
+}  // namespace tamber

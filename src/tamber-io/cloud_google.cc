@@ -1,0 +1,119 @@
+// Buckets of Google Cloud Storage, through the protocol that it shares with S3.
+#include <fmt/format.h>
+
+#include <fstream>
+#include <iterator>
+#include <nlohmann/json.hpp>
+
+#include "platform/base/environment.h"
+#include "platform/http/crypto.h"
+#include "platform/store/bucket.h"
+#include "platform/store/tokens.h"
+#include "tamber-core/error.h"
+#include "tamber-io/cloud.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kScope = "https://www.googleapis.com/auth/devstorage.full_control";
+constexpr std::string_view kTokens = "https://oauth2.googleapis.com/token";
+
+using Json = nlohmann::json;
+
+std::string text(const Json& json, const char* name) {
+  auto found = json.find(name);
+  return found != json.end() && found->is_string() ? found->get<std::string>() : "";
+}
+
+Result<Json> read_key(const std::string& contents) {
+  Json json = Json::parse(contents, nullptr, false);
+  if (!json.is_object()) return fail(kIo, "the Google credentials are no JSON object");
+  return json;
+}
+
+Result<std::string> read_file(const std::string& name) {
+  std::ifstream file(name);
+  std::string contents(std::istreambuf_iterator<char>(file), {});
+  if (!file) return fail(kIo, "the Google credentials cannot be read from " + name);
+  return contents;
+}
+
+Result<Token> ask(const std::string& url, const std::string& form) {
+  return ask_for_token({.method = "POST",
+                        .url = url,
+                        .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                        .body = bytes_of(form)},
+                       "Google");
+}
+
+// A service account proves itself by its signature, a user by what his login left.
+Tokens tokens_of(const Json& key) {
+  std::string url = text(key, "token_uri");
+  if (url.empty()) url = kTokens;
+  if (text(key, "type") == "authorized_user")
+    return cached([=]() -> Result<Token> {
+      return ask(url, fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
+                                  percent_encode(text(key, "client_id")), percent_encode(text(key, "client_secret")),
+                                  percent_encode(text(key, "refresh_token"))));
+    });
+  return cached([=]() -> Result<Token> {
+    int64_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+    Json head{{"alg", "RS256"}, {"typ", "JWT"}, {"kid", text(key, "private_key_id")}};
+    Json claims{{"iss", text(key, "client_email")}, {"scope", kScope}, {"aud", url}, {"iat", now}, {"exp", now + 3600}};
+    std::string signed_text = to_base64(bytes_of(head.dump()), true) + "." + to_base64(bytes_of(claims.dump()), true);
+    std::string signature = TRY(sign_rsa_sha256(text(key, "private_key"), signed_text));
+    return ask(url, "grant_type=urn%3Aietf%3Aparams%3Aoauth%3Agrant-type%3Ajwt-bearer&assertion=" + signed_text + "." +
+                        to_base64(bytes_of(signature), true));
+  });
+}
+
+// Of the machine that this runs on.
+Tokens machine_tokens() {
+  std::string host(environment("GCE_METADATA_HOST").value_or("metadata.google.internal"));
+  HttpRequest request{.url = fmt::format("http://{}/computeMetadata/v1/instance/service-accounts/default/token", host),
+                      .headers = {{"Metadata-Flavor", "Google"}}};
+  return cached([request] { return ask_for_token(request, "Google", true); });
+}
+
+}  // namespace
+
+Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& options) {
+  CloudSettings settings(options, "google_");
+  CloudOptions cloud = TRY(settings.connection());
+  std::string endpoint = "https://storage.googleapis.com";
+
+  std::optional<Json> key;
+  if (auto given = settings.get("service_account_key"))
+    key = TRY(read_key(*given));
+  else if (auto path = settings.get("service_account", {"service_account_path", "application_credentials"}))
+    key = TRY(read_key(TRY(read_file(*path))));
+  else if (auto home = environment("HOME"))
+    if (auto left = read_file(std::string(*home) + "/.config/gcloud/application_default_credentials.json"))
+      key = TRY(read_key(*left));
+
+  // Keys for test servers say where those are, and that they want no tokens.
+  if (key && !text(*key, "gcs_base_url").empty()) endpoint = text(*key, "gcs_base_url");
+  while (endpoint.ends_with('/')) endpoint.pop_back();
+  if (endpoint.starts_with("http://") && !cloud.http.allow_http)
+    return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+
+  auto token = options.storage_options.find("google_storage_token");
+  if (token != options.storage_options.end())
+    cloud.sign = bearer(fixed_token(token->second));
+  else if (auto from_environment = environment("GOOGLE_STORAGE_TOKEN"))
+    cloud.sign = bearer(fixed_token(std::string(*from_environment)));
+  else if (key && key->value("disable_oauth", Json(false)) == Json(true))
+    cloud.sign = nullptr;
+  else
+    cloud.sign = bearer(key ? tokens_of(*key) : machine_tokens());
+
+  std::pair<std::string, std::string> only_new{"x-goog-if-generation-match", "0"};
+  BucketOptions bucket{.url = endpoint + "/" + place.host,
+                       .name = place.host,
+                       .create_only = only_new,
+                       .copy_only = only_new,
+                       .copy_source = "x-goog-copy-source"};
+  return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options);
+}
+
+}  // namespace tamber

@@ -1,0 +1,152 @@
+// Buckets of S3, and of stores that speak like it.
+#include <fmt/format.h>
+
+#include "platform/base/environment.h"
+#include "platform/http/crypto.h"
+#include "platform/store/aws.h"
+#include "platform/store/bucket.h"
+#include "tamber-core/error.h"
+#include "tamber-io/cloud.h"
+#include "tamber-io/dynamo.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kService = "amazonaws.com";
+// This service wants all parts of an upload to have one size.
+constexpr std::string_view kEqualParts = "r2.cloudflarestorage.com";
+
+// Asked without credentials: whatever the answer, it names the region.
+Result<std::string> region_of_bucket(const std::string& bucket, const CloudOptions& cloud) {
+  HttpClient client(cloud.http);
+  HttpRequest request{.method = "HEAD", .url = fmt::format("https://{}.s3.{}", bucket, kService)};
+  auto response = client.send([&]() -> Result<HttpRequest> { return request; }, cloud.retries);
+  if (!response) return fail(kIo, "finding the region of the bucket: " + response.error().display());
+  if (response->status == 404) return fail(kIo, fmt::format("the bucket {} does not exist", bucket));
+  if (auto region = response->header("x-amz-bucket-region"); !region.empty()) return std::string(region);
+  return fail(kIo, fmt::format("the region of the bucket {} is not known; set aws_region", bucket));
+}
+
+struct Access {
+  std::string region;
+  AwsCredentials credentials;
+};
+
+Access find_access(const CloudSettings& settings, std::optional<std::string> region) {
+  if (!region) region = default_aws_region();
+  // All of them from one source: a session's token belongs to its keys.
+  bool given = settings.given("access_key_id") || settings.given("secret_access_key");
+  auto get = [&](std::string_view name, std::initializer_list<std::string_view> others = {}) {
+    return given ? settings.given(name, others) : settings.from_environment(name, others);
+  };
+  auto id = get("access_key_id"), secret = get("secret_access_key");
+  AwsCredentials credentials;
+  if (id && secret)
+    credentials = [one = AwsCredential{*id, *secret, get("session_token", {"token"}).value_or("")}] { return one; };
+  else
+    credentials = cached(default_aws_credentials(), std::chrono::seconds(60));
+  return {region.value_or("us-west-2"), std::move(credentials)};
+}
+
+// How the objects of a bucket are encrypted.
+Result<> read_encryption(const CloudSettings& settings, BucketOptions& bucket) {
+  constexpr std::string_view kPrefix = "x-amz-server-side-encryption";
+  auto kind = settings.get("server_side_encryption");
+  auto customer_key = settings.get("sse_customer_key_base64");
+  if (kind && *kind != "sse-c") bucket.new_object.emplace_back(kPrefix, *kind);
+  if (auto key = settings.get("sse_kms_key_id"))
+    bucket.new_object.emplace_back(fmt::format("{}-aws-kms-key-id", kPrefix), *key);
+  if (TRY(settings.flag("sse_bucket_key_enabled")))
+    bucket.new_object.emplace_back(fmt::format("{}-bucket-key-enabled", kPrefix), "true");
+  if (!customer_key) return {};
+  std::string key = TRY(from_base64(*customer_key));
+  for (auto [headers, prefix] : {std::pair(&bucket.every_object, std::string(kPrefix)),
+                                 {&bucket.copied_object, "x-amz-copy-source-server-side-encryption"}}) {
+    headers->emplace_back(prefix + "-customer-algorithm", "AES256");
+    headers->emplace_back(prefix + "-customer-key", *customer_key);
+    headers->emplace_back(prefix + "-customer-key-MD5", to_base64(md5(bytes_of(key))));
+  }
+  return {};
+}
+
+using RefereeOf = std::function<Result<std::shared_ptr<VersionReferee>>(const CloudOptions&, const Access&)>;
+
+Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, const RefereeOf& referee_of) {
+  CloudSettings settings(options, "aws_");
+  CloudOptions cloud = TRY(settings.connection());
+  const std::string& name = place.host;
+  auto endpoint = settings.get("endpoint", {"endpoint_url"});
+  auto region = settings.get("region");
+  if (!region && !endpoint) {
+    if (name.empty()) return fail(kInvalidInput, "Could not parse bucket from url: " + place.text());
+    region = TRY(region_of_bucket(name, cloud));
+  }
+  Access access = find_access(settings, std::move(region));
+  auto referee = referee_of ? TRY(referee_of(cloud, access)) : nullptr;
+
+  BucketOptions bucket{.name = name};
+  bool virtual_host = TRY(settings.flag("virtual_hosted_style_request"));
+  if (endpoint && !endpoint->empty()) {
+    while (endpoint->ends_with('/')) endpoint->pop_back();
+    if (endpoint->starts_with("http://") && !cloud.http.allow_http)
+      return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+    bucket.url = virtual_host ? *endpoint : *endpoint + "/" + name;
+    cloud.traits.equal_parts = endpoint->contains(kEqualParts);
+  } else {
+    bucket.url = virtual_host ? fmt::format("https://{}.s3.{}.{}", name, access.region, kService)
+                              : fmt::format("https://s3.{}.{}/{}", access.region, kService, name);
+  }
+  TRY(read_encryption(settings, bucket));
+  std::string put = settings.get("conditional_put").value_or("etag");
+  if (put == "disabled")
+    bucket.create_only.reset();
+  else if (put != "etag" && put != "etag-put-if-not-exists")
+    return fail(kIo, "aws_conditional_put must be \"etag\" or \"disabled\"");
+
+  bool is_signed = !TRY(settings.flag("skip_signature")), hashed = !TRY(settings.flag("unsigned_payload"));
+  bool payer = TRY(settings.flag("request_payer"));
+  cloud.sign = [=, access = std::move(access)](HttpRequest& request) -> Result<> {
+    if (payer) request.headers.emplace_back("x-amz-request-payer", "requester");
+    if (!is_signed) return {};
+    auto credential = access.credentials();
+    if (!credential) return fail(kInternalError, "Failed to get AWS credentials: " + credential.error().display());
+    sign_aws(request, *credential, access.region, "s3", hashed ? to_hex(sha256(request.body)) : "UNSIGNED-PAYLOAD",
+             std::chrono::system_clock::now());
+    return {};
+  };
+  return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options,
+                                             std::move(referee));
+}
+
+// "ddbTableName=…": the name as it stands, since there is none that needs an escape.
+Result<std::string> name_of_referee(std::string_view query) {
+  std::vector<std::string_view> pairs;
+  for (; !query.empty(); query.remove_prefix(std::min(query.find('&'), query.size() - 1) + 1))
+    if (auto one = query.substr(0, query.find('&')); !one.empty()) pairs.push_back(one);
+  auto name = pairs.size() == 1 ? pairs[0].substr(0, pairs[0].find('=')) : "";
+  if (name != "ddbTableName" || pairs[0].find_first_of("%+") != std::string_view::npos)
+    return fail(kInvalidInput, "`s3+ddb://` scheme and expects exactly one query `ddbTableName`");
+  std::string table(pairs[0].substr(std::min(name.size() + 1, pairs[0].size())));
+  if (table.empty()) return fail(kInvalidInput, "`s3+ddb://` scheme requires non empty dynamodb table name");
+  return table;
+}
+
+}  // namespace
+
+Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options) { return connect(place, options, {}); }
+
+Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOptions& options) {
+  std::string table = TRY(name_of_referee(place.query));
+  auto referee_of = [&](const CloudOptions& cloud, const Access& access) -> Result<std::shared_ptr<VersionReferee>> {
+    auto given = options.storage_options.find("dynamodb_endpoint");
+    std::string endpoint = given != options.storage_options.end()
+                               ? given->second
+                               : std::string(environment("DYNAMODB_ENDPOINT").value_or(""));
+    if (endpoint.empty()) endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
+    while (endpoint.ends_with('/')) endpoint.pop_back();
+    return open_dynamo_referee({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});
+  };
+  return connect(place, options, referee_of);
+}
+
+}  // namespace tamber

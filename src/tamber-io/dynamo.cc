@@ -1,0 +1,206 @@
+#include "tamber-io/dynamo.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+#include <mutex>
+#include <nlohmann/json.hpp>
+#include <set>
+
+#include "platform/http/crypto.h"
+#include "platform/runtime/stop.h"
+#include "tamber-core/error.h"
+
+namespace tamber {
+namespace {
+
+using Json = nlohmann::json;
+
+constexpr std::string_view kCommitter = "tamberdb";
+constexpr std::string_view kConditionFailed = "ConditionalCheckFailedException";
+
+// Raised when a put's condition does not hold.
+constexpr ErrorKind kConditionError{"Condition", "{message}", ErrorDomain::Store};
+
+// The value of an attribute, which is an object with its type as the one name.
+std::optional<std::string> value_of(const Json& item, const char* name, const char* type) {
+  auto found = item.find(name);
+  if (found == item.end() || !found->is_object()) return std::nullopt;
+  auto value = found->find(type);
+  return value != found->end() && value->is_string() ? std::optional(value->get<std::string>()) : std::nullopt;
+}
+
+std::optional<uint64_t> number_of(const std::optional<std::string>& text) {
+  uint64_t number = 0;
+  if (!text) return std::nullopt;
+  auto [end, error] = std::from_chars(text->data(), text->data() + text->size(), number);
+  return error == std::errc() && end == text->data() + text->size() ? std::optional(number) : std::nullopt;
+}
+
+class DynamoReferee final : public VersionReferee {
+ public:
+  explicit DynamoReferee(DynamoOptions options) : options_(std::move(options)), http_(options_.http) {}
+
+  Result<std::optional<VersionEntry>> latest(const std::string& table) override {
+    Json query = all_of(table);
+    query["ScanIndexForward"] = false;
+    query["Limit"] = 1;
+    Json answer = TRY(ask("Query", std::move(query)));
+    Json items = answer.value("Items", Json::array());
+    if (items.empty()) return std::nullopt;
+    const Json& item = items[0];
+    auto lacks = [&](std::string_view what) {
+      return fail(kIo, fmt::format("dynamodb error: found entries for {} but the returned data {}", table, what));
+    };
+    if (!item.contains("version")) return lacks("does not contain version column");
+    if (!item.contains("path")) return lacks("does not contain path column");
+    auto version = value_of(item, "version", "N");
+    if (!version || !value_of(item, "path", "S")) return lacks("is not number type");
+    if (!number_of(version))
+      return fail(kIo, fmt::format("dynamodb error: could not parse the version number returned {}", *version));
+    return entry_of(item, *number_of(version));
+  }
+
+  Result<std::optional<VersionEntry>> find(const std::string& table, uint64_t version) override {
+    Json answer = TRY(ask("GetItem", {{"Key", key(table, std::to_string(version))}, {"ConsistentRead", true}}));
+    auto item = answer.find("Item");
+    if (item == answer.end()) return std::nullopt;
+    if (!item->contains("path")) return fail(kIo, "key path is not present");
+    if (!value_of(*item, "path", "S")) return fail(kIo, "key path is not a string");
+    return entry_of(*item, version);
+  }
+
+  Result<bool> insert(const std::string& table, const VersionEntry& entry) override {
+    auto put = put_if(table, entry, "attribute_not_exists(base_uri) AND attribute_not_exists(version)");
+    if (!put && put.error().is(kConditionError)) return false;
+    TRY(std::move(put));
+    return true;
+  }
+
+  Result<> replace(const std::string& table, const VersionEntry& entry) override {
+    auto put = put_if(table, entry, "attribute_exists(base_uri) AND attribute_exists(version)");
+    if (!put && put.error().is(kConditionError)) return fail(kIo, put.error().message());
+    return put;
+  }
+
+  Result<> remove_all(const std::string& table) override {
+    Json query = all_of(table);
+    while (true) {
+      Json answer = TRY(ask("Query", query));
+      for (const Json& item : answer.value("Items", Json::array()))
+        if (auto version = value_of(item, "version", "N")) TRY(ask("DeleteItem", {{"Key", key(table, *version)}}));
+      auto rest = answer.find("LastEvaluatedKey");
+      if (rest == answer.end() || rest->empty()) return {};
+      query["ExclusiveStartKey"] = *rest;
+    }
+  }
+
+  // Which keys the table has decides whether two writers can have one version.
+  Result<> check_keys() {
+    const std::string& name = options_.table;
+    auto wrong = [&](const std::string& what) { return fail(kIo, fmt::format("dynamodb table: {} {}", name, what)); };
+    Json answer = TRY(ask("DescribeTable", Json::object()));
+    auto table = answer.find("Table");
+    if (table == answer.end()) return wrong("does not exist");
+    auto keys = table->find("KeySchema");
+    if (keys == table->end()) return wrong("does not have a key schema");
+    bool hash = false, range = false;
+    for (size_t i = 0; i < 2; ++i) {
+      if (i >= keys->size()) return wrong("must have HASH and RANGE keys");
+      const Json& one = (*keys)[keys->size() - 1 - i];
+      std::string attribute = one.value("AttributeName", ""), type = one.value("KeyType", "");
+      if (type == "HASH" && attribute == "base_uri")
+        hash = true;
+      else if (type == "RANGE" && attribute == "version")
+        range = true;
+      else
+        return wrong("unknown key type encountered name:" + attribute);
+    }
+    if (hash && range) return {};
+    return wrong("must have HASH and RANGE keys, named `base_uri` and `version` respectively");
+  }
+
+ private:
+  static Json key(const std::string& table, const std::string& version) {
+    return {{"base_uri", {{"S", table}}}, {"version", {{"N", version}}}};
+  }
+
+  static Json all_of(const std::string& table) {
+    return {{"KeyConditionExpression", "base_uri = :base_uri"},
+            {"ExpressionAttributeValues", {{":base_uri", {{"S", table}}}}},
+            {"ConsistentRead", true}};
+  }
+
+  static Result<VersionEntry> entry_of(const Json& item, uint64_t version) {
+    std::string text = *value_of(item, "path", "S");
+    auto path = StorePath::parse(text);
+    if (!path || path->is_root())
+      return fail(kCorruptFile, text, "Path does not follow known manifest naming convention.");
+    return VersionEntry{version, *std::move(path), number_of(value_of(item, "size", "N")),
+                        value_of(item, "e_tag", "S").value_or("")};
+  }
+
+  Result<> put_if(const std::string& table, const VersionEntry& entry, std::string_view condition) {
+    Json item = key(table, std::to_string(entry.version));
+    item["path"] = {{"S", entry.path.text()}};
+    item["committer"] = {{"S", kCommitter}};
+    if (entry.size) item["size"] = {{"N", std::to_string(*entry.size)}};
+    if (!entry.etag.empty()) item["e_tag"] = {{"S", entry.etag}};
+    TRY(ask("PutItem", {{"Item", std::move(item)}, {"ConditionExpression", condition}}));
+    return {};
+  }
+
+  Result<Json> ask(std::string_view operation, Json question) {
+    question["TableName"] = options_.table;
+    std::string body = question.dump();
+    auto request = [&]() -> Result<HttpRequest> {
+      HttpRequest made{.method = "POST",
+                       .url = options_.endpoint + "/",
+                       .headers = {{"Content-Type", "application/x-amz-json-1.0"},
+                                   {"X-Amz-Target", fmt::format("DynamoDB_20120810.{}", operation)}},
+                       .body = bytes_of(body)};
+      sign_aws(made, TRY(options_.credentials()), options_.region, "dynamodb", to_hex(sha256(made.body)),
+               std::chrono::system_clock::now());
+      return made;
+    };
+    for (auto wait = std::chrono::milliseconds(100);; wait *= 2) {
+      auto response = http_.send(request, options_.retries);
+      if (!response && !response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
+      if (!response) return fail(kIo, fmt::format("dynamodb {}: {}", operation, response.error().display()));
+      Json answer = Json::parse(response->body, nullptr, false);
+      if (response->ok() && answer.is_object()) return answer;
+      std::string type = answer.is_object() ? answer.value("__type", "") : "";
+      type = type.substr(type.find('#') + 1);
+      // Too many requests: said by another status than everybody else's.
+      bool not_now = type.contains("Throttling") || type == "ProvisionedThroughputExceededException";
+      if (not_now && wait < std::chrono::seconds(10)) {
+        TRY(pause(wait));
+        continue;
+      }
+      std::string said = fmt::format("dynamodb {} was answered with {} {}", operation, response->status, type);
+      return fail(type == kConditionFailed ? kConditionError : kIo, std::move(said));
+    }
+  }
+
+  const DynamoOptions options_;
+  HttpClient http_;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<VersionReferee>> open_dynamo_referee(DynamoOptions options) {
+  static std::mutex mutex;
+  static auto* checked = new std::set<std::string>;
+  std::string table = options.table;
+  auto referee = std::make_shared<DynamoReferee>(std::move(options));
+  {
+    std::lock_guard lock(mutex);
+    if (checked->contains(table)) return referee;
+  }
+  TRY(referee->check_keys());
+  std::lock_guard lock(mutex);
+  checked->insert(std::move(table));
+  return referee;
+}
+
+}  // namespace tamber
