@@ -7,7 +7,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const { startAzure, startGoogle, startReferee, startS3 } = require('./servers.js');
-const { addRows, createTable, search, tamber } = require('./support.js');
+const { addRows, createTable, random, search, tamber } = require('./support.js');
 
 const stores = { s3: startS3, az: startAzure, gs: startGoogle, 's3+ddb': startReferee };
 
@@ -47,3 +47,64 @@ for (const [kind, start] of Object.entries({ S3: startS3, Azure: startAzure })) 
     assert.strictEqual(code, 0, output);
   });
 }
+
+// Refused, cut off, delayed or repeated: whatever happens to a request, a row whose promise resolved is there once, and
+// one whose promise was rejected at most once.
+for (const [name, start] of Object.entries(stores)) {
+  test(`${name}: many writers over a bad network lose and double nothing`, async (t) => {
+    const { proxy, referee, options, uri } = await start(t);
+    const first = await createTable(await tamber.databaseNew(uri, options), 't', [{ writer: -1, row: 0 }]);
+    const { chance, pick } = random(7);
+    proxy.plan = () => (chance(0.08) ? pick([503, 500, 'refuse', 'lose', 'repeat']) : undefined);
+    if (referee) referee.plan = proxy.plan;
+    const expected = ['-1 0'];
+    const perhaps = [];
+    await Promise.all(Array.from({ length: 5 }, async (_, writer) => {
+      const database = await tamber.databaseNew(uri, options);
+      const table = await tamber.databaseOpenTable.call(database, 't');
+      for (let row = 0; row < 6; ++row) {
+        const added = await addRows(table, [{ writer, row }]).then(() => true, () => false);
+        (added ? expected : perhaps).push(`${writer} ${row}`);
+      }
+    }));
+    proxy.plan = () => undefined;
+    if (referee) referee.plan = proxy.plan;
+    await addRows(first, [{ writer: -1, row: 1 }]);
+    const found = (await search(first, { _limit: 1000 })).map(({ writer, row }) => `${writer} ${row}`);
+    assert.deepStrictEqual(found.filter((row) => !perhaps.includes(row)).sort(), [...expected, '-1 1'].sort());
+    assert.strictEqual(new Set(found).size, found.length);
+    assert.ok(perhaps.length < 5, `${perhaps.length} writes failed`);
+  });
+}
+
+test('failures of a store are clear, come in time, and hold up no other store', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const impatient = [...options, ['client_max_retries', '1'], ['timeout', '1s']];
+  const database = await tamber.databaseNew(uri, impatient);
+  const table = await createTable(database, 't', [{ a: 1 }]);
+
+  const secrets = { aws_access_key_id: 'stranger', aws_secret_access_key: 'hunter2' };
+  const wrong = options.map(([key, value]) => [key, secrets[key] ?? value]);
+  const stranger = await tamber.databaseNew(uri, wrong);
+  await assert.rejects(tamber.databaseOpenTable.call(stranger, 't'), (error) => {
+    assert.match(error.message, /was denied: the store answered 403 InvalidAccessKeyId/);
+    assert.ok(!error.message.includes('hunter2'));
+    return true;
+  });
+  await assert.rejects(tamber.databaseNew(uri, options.filter(([key]) => key !== 'allow_http')), /allow_http/);
+  const nowhere = await tamber.databaseNew('s3://nowhere/x', impatient);
+  await assert.rejects(createTable(nowhere, 't', [{ a: 1 }]), /NoSuchBucket/);
+
+  // A hundred calls wait for a store that doesn't answer. Tables elsewhere don't.
+  proxy.delay = 60_000;
+  const began = Date.now();
+  const stalled = Array.from({ length: 100 }, () => tamber.databaseOpenTable.call(database, 't'));
+  for (const call of stalled) call.catch(() => {});
+  const near = await createTable(await tamber.databaseNew('memory:///', []), 'near', [{ a: 1 }]);
+  assert.strictEqual(await tamber.tableCountRows.call(near), 1);
+  assert.ok(Date.now() - began < 1000);
+  await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /no answer|Timeout/i);
+  assert.ok(Date.now() - began < 20_000);
+  proxy.delay = 0;
+  assert.strictEqual(await tamber.tableCountRows.call(table), 1);
+});

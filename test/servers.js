@@ -19,7 +19,8 @@ class Proxy {
   running = 0;
   most = 0;
   #agent = new http.Agent({ keepAlive: true });
-  #busy = new Map();
+  #writing = Promise.resolve();
+  #reading = new Set();
 
   static async start(t, port, options = {}) {
     const proxy = new Proxy();
@@ -58,22 +59,32 @@ class Proxy {
     }
   }
 
-  // Not every server knows puts that only create. Here they take turns.
+  // The S3 server writes an object in several steps, and knows no puts that only create. So here nobody reads or writes
+  // while somebody writes, and puts look first.
   async #forward(request, body) {
     const { 'x-goog-copy-source': source, 'x-goog-if-generation-match': generation, ...headers } = request.headers;
     if (source) headers['x-amz-copy-source'] = source;
-    if (this.folds && request.url.includes('&delimiter=%2F')) return this.#folded(request);
-    if (headers['if-none-match'] !== '*' && generation !== '0')
-      return this.#send(request.method, request.url, headers, body);
-    const before = this.#busy.get(request.url);
-    const mine = (async () => {
+    if (!this.simple) return this.#send(request.method, request.url, headers, body);
+    if (request.method === 'GET' || request.method === 'HEAD') {
+      for (let last; last !== this.#writing; ) await (last = this.#writing);
+      const read = request.url.includes('&delimiter=%2F')
+        ? this.#folded(request)
+        : this.#send(request.method, request.url, headers, body);
+      this.#reading.add(read);
+      return read.finally(() => this.#reading.delete(read));
+    }
+    const before = this.#writing;
+    const write = (async () => {
       await before;
-      const there = await this.#send('HEAD', request.url, {}, '');
-      if (there.status === 200) return { status: 412, headers: {}, body: '' };
+      await Promise.allSettled(this.#reading);
+      if (headers['if-none-match'] === '*' || generation === '0') {
+        const there = await this.#send('HEAD', request.url, {}, '');
+        if (there.status === 200) return { status: 412, headers: {}, body: '' };
+      }
       return this.#send(request.method, request.url, headers, body);
     })();
-    this.#busy.set(request.url, mine.catch(() => {}));
-    return mine;
+    this.#writing = write.catch(() => {});
+    return write;
   }
 
   // The S3 server forgets folders that hold nothing but folders, so they are found in the listing of all objects.
@@ -120,7 +131,7 @@ async function startS3(t) {
   });
   const { port } = await server.run();
   t.after(() => server.close());
-  const proxy = await Proxy.start(t, port, { folds: true });
+  const proxy = await Proxy.start(t, port, { simple: true });
   const options = Object.entries({
     aws_access_key_id: 'S3RVER',
     aws_secret_access_key: 'S3RVER',
