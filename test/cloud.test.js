@@ -6,6 +6,7 @@ const { once } = require('node:events');
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
+const arrow = require('apache-arrow');
 const { startAzure, startGoogle, startReferee, startS3 } = require('./servers.js');
 const { addRows, createTable, random, search, tamber } = require('./support.js');
 
@@ -76,6 +77,32 @@ for (const [name, start] of Object.entries(stores)) {
     assert.ok(perhaps.length < 5, `${perhaps.length} writes failed`);
   });
 }
+
+test('few requests follow each other', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const vector = new arrow.FixedSizeList(64, new arrow.Field('item', new arrow.Float32(), true));
+  const rows = (count) => {
+    const numbers = Float32Array.from({ length: count * 64 }, (_, i) => i / 64);
+    const child = arrow.makeData({ type: new arrow.Float32(), length: numbers.length, data: numbers });
+    const id = arrow.vectorFromArray(Int32Array.from({ length: count }, (_, i) => i));
+    return new arrow.Table({ id, vector: arrow.makeVector(arrow.makeData({ type: vector, length: count, child })) });
+  };
+  await createTable(await tamber.databaseNew(uri, options), 't', rows(30_000));
+  proxy.delay = 30;
+  proxy.roundTrips();
+  const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+  assert.strictEqual((await search(table, { _limit: 1, _select: ['id'] })).length, 1);
+  assert.ok(proxy.seen.length > 2);
+  const opened = proxy.roundTrips();
+  assert.ok(opened <= 5, `opening and a first answer took ${opened}`);
+  const [nearest] = await search(table, { _queryVector: Array.from({ length: 64 }, (_, i) => 5 + i / 64), _limit: 1 });
+  assert.strictEqual(nearest.id, 5);
+  const searched = proxy.roundTrips();
+  assert.ok(searched <= 4, `a search took ${searched}`);
+  await addRows(table, rows(1));
+  const added = proxy.roundTrips();
+  assert.ok(added <= 4, `adding a row took ${added}`);
+});
 
 test('failures of a store are clear, come in time, and hold up no other store', async (t) => {
   const { proxy, options, uri } = await startS3(t);

@@ -36,12 +36,21 @@ class Proxy {
     return proxy;
   }
 
+  // Forgets what it has seen, and says how many of those requests came one after the other.
+  roundTrips() {
+    let trips = 0, last = 0;
+    for (const { begin, end } of this.seen.splice(0).sort((a, b) => a.end - b.end))
+      if (begin >= last) ++trips, (last = end);
+    return trips;
+  }
+
   async #handle(request, response) {
+    const seen = { method: request.method, url: request.url, headers: request.headers, begin: performance.now() };
     this.most = Math.max(this.most, ++this.running);
     try {
       const chunks = [];
       for await (const chunk of request) chunks.push(chunk);
-      this.seen.push({ method: request.method, url: request.url, headers: request.headers });
+      this.seen.push(seen);
       const misfortune = this.plan(request);
       if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
       if (misfortune === 'refuse') return void request.socket.destroy();
@@ -55,6 +64,7 @@ class Proxy {
     } catch {
       request.socket.destroy();
     } finally {
+      seen.end = performance.now();
       --this.running;
     }
   }

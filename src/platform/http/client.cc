@@ -26,6 +26,11 @@ std::string host_of(std::string_view url) {
   return std::string(user == url.npos ? url : url.substr(user + 1));
 }
 
+bool is_near(const std::string& url) {
+  std::string host = host_of(url);
+  return host.starts_with("127.0.0.1:") || host.starts_with("localhost:") || host.starts_with("[::1]:");
+}
+
 // What all connections know: addresses of hosts, and TLS sessions to take up again.
 class Shared {
  public:
@@ -165,7 +170,7 @@ class HttpClient::Connection {
     set(CURLOPT_HTTPHEADER, headers_.get());
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PATH_AS_IS, 1L);
-    set(CURLOPT_PROTOCOLS_STR, options.allow_http ? "http,https" : "https");
+    set(CURLOPT_PROTOCOLS_STR, options.allow_http || is_near(request.url) ? "http,https" : "https");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_SHARE, Shared::get());

@@ -20,7 +20,7 @@ namespace tamber::platform {
 inline constexpr ErrorKind kHttpError{"Http", "{subject}: {message}", ErrorDomain::System};
 
 struct HttpOptions {
-  bool allow_http = false;  // without it, only encrypted connections
+  bool allow_http = false;  // without it, only encrypted connections, and those that stay on this machine
   bool allow_invalid_certificates = false;
   std::chrono::milliseconds connect_timeout{5'000};
   std::chrono::milliseconds timeout{30'000};  // of a whole request

@@ -92,7 +92,7 @@ Found assume_role(const std::string& form, const std::optional<AwsCredential>& a
   std::string region = default_aws_region().value_or("us-east-1");
   std::string endpoint = variable("AWS_ENDPOINT_URL_STS");
   if (endpoint.empty()) endpoint = "https://sts." + region + ".amazonaws.com";
-  HttpClient client({.allow_http = endpoint.starts_with("http://127.0.0.1:")});
+  HttpClient client({});
   auto request = [&]() -> Result<HttpRequest> {
     HttpRequest made{.method = "POST",
                      .url = endpoint + "/",

@@ -171,6 +171,12 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 
   std::string transaction_file;
   for (uint32_t attempt = 0;; ++attempt) {
+    // Over a network, what we did travels while we learn what others did.
+    std::optional<Task<std::string>> writing;
+    if (transaction_file.empty() && newest.store()->traits().remote)
+      writing.emplace(jobs(), [&rebase, place = newest.place()] {
+        return write_transaction(*place->store, place->base, rebase.transaction);
+      });
     auto published = TRY(published_after(newest));
     for (auto& one : published)
       // It was published, only the answer got lost.
@@ -196,8 +202,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       TRY(join_deletions(rebase, *options.affected_rows, newest, transaction));
       transaction.read_version = newest.version();
     }
-    if (joins || transaction_file.empty())
+    if (joins || (transaction_file.empty() && !writing))
       transaction_file = TRY(write_transaction(*newest.store(), newest.base(), transaction));
+    else if (writing)
+      transaction_file = TRY(writing->wait());
 
     auto* restore = std::get_if<op::Restore>(&transaction.operation);
     NextVersion next = TRY(restore ? restored_version(newest, restore->version)

@@ -196,10 +196,13 @@ TEST_F(Commit, VersionsThatCannotBeChecked) {
 struct Failure {
   int failing = 0;  // which call from now on; 0: none
   bool afterwards = false;
+  std::mutex mutex = {};
 
   template <class Call>
   auto operator()(Call call) -> decltype(call()) {
+    std::unique_lock lock(mutex);
     bool fails = failing && --failing == 0;
+    lock.unlock();
     if (!fails) return call();
     if (afterwards) (void)call();
     return fail(kPermissionDenied, "x", "not now");

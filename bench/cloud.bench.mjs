@@ -1,0 +1,51 @@
+// A bucket whose every answer takes 50 ms, beside a single request to it.
+import { Worker, isMainThread, parentPort } from 'node:worker_threads';
+import { createRequire } from 'node:module';
+import { fileURLToPath } from 'node:url';
+import { comparePairs } from './pairs.mjs';
+import { ipc, items, tamber } from './support.mjs';
+
+const require = createRequire(import.meta.url);
+
+// The server has a thread of its own, so that it doesn't wait for what is measured here.
+if (!isMainThread) {
+  const { startS3 } = require('../test/servers.js');
+  const { proxy, options } = await startS3({ after: () => {} });
+  parentPort.postMessage({ url: proxy.url, options });
+  parentPort.on('message', ({ delay }) => {
+    proxy.delay = delay;
+    parentPort.postMessage({ most: proxy.most, count: proxy.seen.splice(0).length });
+    proxy.most = 0;
+  });
+} else {
+  const server = new Worker(fileURLToPath(import.meta.url));
+  const next = () => new Promise((resolve) => server.once('message', resolve));
+  const { url, options } = await next();
+  const tell = (delay) => (server.postMessage({ delay }), next());
+
+  const connect = () => tamber.databaseNew('s3://bucket/bench', options);
+  const rows = 131_072;  // 64 MiB of vectors
+  const database = await connect();
+  const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, 128)), 'create');
+  const one = ipc(items(1, 128));
+  const request = async () => (await fetch(`${url}/bucket/?list-type=2&prefix=nothing`)).text();
+  const search = (table, query) => tamber.tableSearch.call(table, { _prefilter: true, ...query }, false);
+  const vector = Array.from({ length: 128 }, () => 0.5);
+
+  await tell(50);
+  await comparePairs('A store that answers after 50 ms', {
+    'open a table and read a row': async () =>
+      search(await tamber.databaseOpenTable.call(await connect(), 'items'), { _limit: 1, _select: ['id'] }),
+    'add a row': () => tamber.tableAdd.call(table, one, 'append'),
+    'find the 10 nearest in 64 MiB of vectors': () => search(table, { _queryVector: vector, _select: ['id'] }),
+    'one request': request,
+  });
+
+  await tell(50);
+  const began = performance.now();
+  await Promise.all(Array.from({ length: 512 }, () => search(table, { _limit: 1, _select: ['id'] })));
+  const seconds = (performance.now() - began) / 1000;
+  const { most, count } = await tell(0);
+  console.log(`512 reads of a row at once: ${count} requests, up to ${most} at the same time, in ${seconds.toFixed(1)} s`);
+  process.exit(0);
+}

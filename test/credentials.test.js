@@ -1,0 +1,107 @@
+'use strict';
+
+const assert = require('node:assert');
+const { spawn } = require('node:child_process');
+const { once } = require('node:events');
+const fs = require('node:fs');
+const http = require('node:http');
+const path = require('node:path');
+const test = require('node:test');
+const { temporaryDirectory } = require('./support.js');
+
+const secret = 'the-secret-of-secrets';
+const token = 'the-token-of-tokens';
+
+// All services that give credentials, and a bucket that refuses everybody, on one port. Notes what it was asked.
+async function startServices(t) {
+  const seen = [];
+  const later = new Date(Date.now() + 3600_000).toISOString();
+  const json = (id) => JSON.stringify({ AccessKeyId: id, SecretAccessKey: secret, Token: token, Expiration: later });
+  const server = http.createServer(async (request, response) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    seen.push({ url: request.url, headers: request.headers, body });
+    const answers = {
+      '/container': json('container'),
+      '/latest/api/token': 'session',
+      '/latest/meta-data/iam/security-credentials/': 'role',
+      '/latest/meta-data/iam/security-credentials/role': json('machine'),
+      '/': `<X><AssumeRoleWithWebIdentityResult><Credentials><AccessKeyId>identity</AccessKeyId><SecretAccessKey>${secret
+      }</SecretAccessKey><SessionToken>${token}</SessionToken><Expiration>${later
+      }</Expiration></Credentials></AssumeRoleWithWebIdentityResult></X>`,
+      '/azure/tenant/oauth2/v2.0/token': JSON.stringify({ access_token: token, expires_in: 3600 }),
+      '/google': JSON.stringify({ access_token: token, expires_in: 3600 }),
+    };
+    response.writeHead(answers[request.url] ? 200 : 403).end(answers[request.url] ?? '<Error><Code>No</Code></Error>');
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => (server.closeAllConnections(), server.close()));
+  return { seen, url: `http://127.0.0.1:${server.address().port}` };
+}
+
+// In a process of its own, because the environment is read once.
+async function openTable(uri, options, env) {
+  const program = `const tamber = require(${JSON.stringify(path.join(__dirname, '..'))});
+    tamber.databaseNew(${JSON.stringify(uri)}, ${JSON.stringify(options)})
+      .then((database) => tamber.databaseOpenTable.call(database, 't')).catch((error) => console.log(error.stack));`;
+  const child = spawn(process.execPath, ['-e', program], { env: { PATH: process.env.PATH, TAMBER_LOG: 'trace', ...env } });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data));
+  await once(child, 'close');
+  return output;
+}
+
+test('credentials are found where they are, and told to nobody else', async (t) => {
+  const { seen, url } = await startServices(t);
+  const home = temporaryDirectory(t);
+  const file = (name, text) => {
+    fs.writeFileSync(path.join(home, name), text);
+    return path.join(home, name);
+  };
+  fs.mkdirSync(path.join(home, '.aws'));
+  const profile = `[other]\naws_access_key_id = wrong\n[work]\naws_access_key_id = profile\naws_secret_access_key=${secret}\n`;
+  file('.aws/credentials', profile);
+  const { privateKey } = require('node:crypto').generateKeyPairSync('rsa', { modulusLength: 2048 });
+  const pem = privateKey.export({ type: 'pkcs8', format: 'pem' });
+  const account = { client_email: 'me', private_key: pem, token_uri: `${url}/google`, gcs_base_url: url };
+
+  const s3 = [['aws_endpoint', url], ['allow_http', 'true'], ['client_max_retries', '0']];
+  const azure = [['azure_storage_endpoint', url], ['account_name', 'a'], ['allow_http', 'true']];
+  const noMachine = { AWS_EC2_METADATA_DISABLED: 'true' };
+  const keys = { AWS_ACCESS_KEY_ID: 'environment', AWS_SECRET_ACCESS_KEY: secret, AWS_SESSION_TOKEN: token, AWS_REGION: 'r' };
+  const cases = [
+    ['s3://b/x', s3, keys, /Credential=environment\/\d+\/r\/s3/],
+    // What belongs to other keys is left alone.
+    ['s3://b/x', [...s3, ['access_key_id', 'option'], ['secret_access_key', secret]], keys, /Credential=option\//, undefined],
+    ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'work' }, /Credential=profile\//, undefined],
+    ['s3://b/x', s3, {
+      ...noMachine,
+      AWS_WEB_IDENTITY_TOKEN_FILE: file('identity', secret),
+      AWS_ROLE_ARN: 'arn:role',
+      AWS_ENDPOINT_URL_STS: url,
+    }, /Credential=identity\//],
+    ['s3://b/x', s3, { ...noMachine, AWS_CONTAINER_CREDENTIALS_FULL_URI: `${url}/container` }, /Credential=container\//],
+    ['s3://b/x', s3, { AWS_EC2_METADATA_SERVICE_ENDPOINT: url }, /Credential=machine\//],
+    ['az://b/x', azure, {
+      AZURE_CLIENT_ID: 'me',
+      AZURE_CLIENT_SECRET: secret,
+      AZURE_TENANT_ID: 'tenant',
+      AZURE_AUTHORITY_HOST: `${url}/azure`,
+    }, `Bearer ${token}`],
+    ['az://b/x', [...azure, ['sas_token', `?sig=${secret}`]], {}, undefined],
+    ['gs://b/x', [['allow_http', 'true']], { GOOGLE_SERVICE_ACCOUNT: file('key.json', JSON.stringify(account)) }, `Bearer ${token}`],
+  ];
+  await Promise.all(cases.map(async ([uri, options, env, expected, session = token], i) => {
+    const place = uri.replace('x', `x${i}`);
+    const output = await openTable(place, options, env);
+    const asked = seen.find((request) => request.url.includes(`x${i}%2F`));
+    assert.ok(asked, output);
+    const { authorization } = asked.headers;
+    if (expected instanceof RegExp) assert.match(authorization, expected);
+    else assert.strictEqual(authorization, expected);
+    if (uri.startsWith('s3')) assert.strictEqual(asked.headers['x-amz-security-token'], cases[i].length > 4 ? undefined : session);
+    assert.match(output, /denied/);
+    for (const hidden of [secret, token, 'PRIVATE KEY']) assert.ok(!output.includes(hidden), output);
+  }));
+});
