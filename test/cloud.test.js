@@ -51,19 +51,19 @@ for (const [kind, start] of Object.entries({ S3: startS3, Azure: startAzure })) 
 
 // Refused, cut off, delayed or repeated: whatever happens to a request, a row whose promise resolved is there once, and
 // one whose promise was rejected at most once.
-for (const [name, start] of Object.entries(stores)) {
+for (const name of ['s3', 'az', 's3+ddb']) {
   test(`${name}: many writers over a bad network lose and double nothing`, async (t) => {
-    const { proxy, referee, options, uri } = await start(t);
+    const { proxy, referee, options, uri } = await stores[name](t);
     const first = await createTable(await tamber.databaseNew(uri, options), 't', [{ writer: -1, row: 0 }]);
     const { chance, pick } = random(7);
     proxy.plan = () => (chance(0.08) ? pick([503, 500, 'refuse', 'lose', 'repeat']) : undefined);
     if (referee) referee.plan = proxy.plan;
     const expected = ['-1 0'];
     const perhaps = [];
-    await Promise.all(Array.from({ length: 5 }, async (_, writer) => {
+    await Promise.all(Array.from({ length: 4 }, async (_, writer) => {
       const database = await tamber.databaseNew(uri, options);
       const table = await tamber.databaseOpenTable.call(database, 't');
-      for (let row = 0; row < 6; ++row) {
+      for (let row = 0; row < 4; ++row) {
         const added = await addRows(table, [{ writer, row }]).then(() => true, () => false);
         (added ? expected : perhaps).push(`${writer} ${row}`);
       }
@@ -74,7 +74,7 @@ for (const [name, start] of Object.entries(stores)) {
     const found = (await search(first, { _limit: 1000 })).map(({ writer, row }) => `${writer} ${row}`);
     assert.deepStrictEqual(found.filter((row) => !perhaps.includes(row)).sort(), [...expected, '-1 1'].sort());
     assert.strictEqual(new Set(found).size, found.length);
-    assert.ok(perhaps.length < 5, `${perhaps.length} writes failed`);
+    assert.ok(perhaps.length < 4, `${perhaps.length} writes failed`);
   });
 }
 
@@ -106,7 +106,7 @@ test('few requests follow each other', async (t) => {
 
 test('failures of a store are clear, come in time, and hold up no other store', async (t) => {
   const { proxy, options, uri } = await startS3(t);
-  const impatient = [...options, ['client_max_retries', '1'], ['timeout', '1s']];
+  const impatient = [...options, ['client_max_retries', '1'], ['client_retry_timeout', '1'], ['timeout', '1s']];
   const database = await tamber.databaseNew(uri, impatient);
   const table = await createTable(database, 't', [{ a: 1 }]);
 

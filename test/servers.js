@@ -52,7 +52,7 @@ class Proxy {
       for await (const chunk of request) chunks.push(chunk);
       this.seen.push(seen);
       const misfortune = this.plan(request);
-      if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
+      if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay).unref());
       if (misfortune === 'refuse') return void request.socket.destroy();
       if (typeof misfortune === 'number') return void response.writeHead(misfortune).end();
       const once = () => this.#forward(request, Buffer.concat(chunks));

@@ -10,20 +10,24 @@
 namespace tamber {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 // Repeats reads that broke off even after the client's own attempts.
 class RemoteReader final : public Reader {
  public:
-  RemoteReader(std::shared_ptr<StoreClient> client, StorePath path, uint64_t size, uint64_t block_size, size_t retries)
-      : Reader(std::move(path), size, block_size), client_(std::move(client)), retries_(retries) {}
+  RemoteReader(std::shared_ptr<StoreClient> client, StorePath path, uint64_t size, uint64_t block_size, size_t retries,
+               std::chrono::seconds patience)
+      : Reader(std::move(path), size, block_size), client_(std::move(client)), retries_(retries), patience_(patience) {}
 
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
     constexpr std::string_view kTarget = "tamber_io::object_reader";
     if (into.empty()) return {};
     uint64_t end = offset + into.size();
+    auto last = Clock::now() + patience_;
     for (size_t remaining = retries_;; --remaining) {
       auto read = client_->read(path(), offset, into);
       if (read || !read.error().is(kStoreBusy)) return read;
-      if (remaining == 0) {
+      if (remaining == 0 || Clock::now() >= last) {
         log_warning(kTarget,
                     "Failed to download range {}..{} from {} after {} attempts.  This may indicate that cloud storage "
                     "is overloaded or your timeout settings are too restrictive.  Error details: {}",
@@ -39,6 +43,7 @@ class RemoteReader final : public Reader {
  private:
   std::shared_ptr<StoreClient> client_;
   size_t retries_;
+  std::chrono::seconds patience_;
 };
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
@@ -63,6 +68,7 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
       referee_(std::move(referee)),
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
+      patience_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),
       // Many calls at once share the cores and the memory better when they take turns, unless they wait for a network.
       calls_(jobs(), (traits_.remote ? 16 : 4) * compute_width()) {
   traits_.at_once = kStoreRequests.value_or(traits_.at_once);
@@ -84,7 +90,8 @@ Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_
   auto opened = [&]() -> Result<ReaderPtr> {
     if (auto reader = TRY(client_->open(path, traits_.block_size))) return reader;
     uint64_t known = size ? *size : TRY(client_->head(path)).size;
-    auto remote = std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_);
+    auto remote =
+        std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_, patience_);
     // Small objects are fetched whole, since the next thing would be to ask for their parts.
     if (known > traits_.block_size) return remote;
     return reader_of(path, TRY(remote->read_all()), traits_.block_size);
@@ -122,6 +129,7 @@ Result<> ObjectStore::remove_directory(const StorePath& path) const {
 Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit& visit) const {
   if (!traits_.remote) return client_->list(directory, {}, visit);  // no connection that could be lost
   constexpr int kMostRestarts = 5;
+  auto give_up = Clock::now() + patience_;
   std::string last;                      // what was delivered, where the listing is in order…
   std::unordered_set<std::string> seen;  // …and where it isn't
   for (int restarts = 0;; ++restarts) {
@@ -133,7 +141,7 @@ Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit&
         return true;
       return visit(object);
     });
-    if (listed || restarts == kMostRestarts || !listed.error().is(kStoreBusy)) return listed;
+    if (listed || restarts == kMostRestarts || !listed.error().is(kStoreBusy) || Clock::now() >= give_up) return listed;
   }
 }
 

@@ -74,7 +74,8 @@ class ObjectStore {
   std::shared_ptr<StoreClient> client_;
   std::shared_ptr<VersionReferee> referee_;
   StoreTraits traits_;
-  size_t download_retries_;  // for each read that breaks off
+  size_t download_retries_;        // for each read that breaks off…
+  std::chrono::seconds patience_;  // …until so much time has passed
   mutable WorkQueue calls_;
 };
 
