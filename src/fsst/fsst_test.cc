@@ -47,7 +47,10 @@ TEST(Fsst, EveryTextComesBackAlone) {
     for (char& byte : bytes) byte = static_cast<char>(random());
     noise.add(bytes);
   }
-  mails.add(std::string(100'000, 'a') + "\xFF" + std::string(50'000, '\0'));
+  std::string longest(100'000, 'a');
+  longest += '\xFF';
+  longest.resize(150'000);
+  mails.add(longest);
   PackedTexts packed = mails.pack();
   expect_same(mails, packed);
   EXPECT_LT(packed.bytes.size(), mails.bytes.size() / 4);

@@ -1,9 +1,9 @@
 #include <fmt/format.h>
 
+#include "platform/runtime/concurrent.h"
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/row_columns.h"
-#include "tamber/dataset/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {

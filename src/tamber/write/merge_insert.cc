@@ -4,11 +4,11 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/base/log.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/commit.h"
-#include "tamber/dataset/concurrent.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/fragments.h"
