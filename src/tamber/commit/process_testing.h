@@ -9,6 +9,7 @@
 
 #include <filesystem>
 
+#include "platform/base/error.h"
 #include "platform/base/random.h"
 
 namespace tamber {
