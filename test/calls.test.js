@@ -63,7 +63,6 @@ test('what is not there yet says so', async (t) => {
     () => tamber.tableCleanupOldVersions.call(table),
     () => tamber.tableCompactFiles.call(table, {}),
     () => tamber.tableCreateScalarIndex.call(table, 'a', true),
-    () => tamber.tableCreateVectorIndex.call(table, {}),
   ])
     await assert.rejects(call, /not supported yet/);
   assert.deepEqual(await tamber.tableListIndices.call(table), []);

@@ -3,7 +3,7 @@
 const assert = require('node:assert/strict');
 const test = require('node:test');
 const arrow = require('apache-arrow');
-const { addRows, connect, createTable, search, tamber } = require('./support');
+const { addRows, connect, createTable, random, search, tamber } = require('./support');
 
 const vectors = (dimension, item = new arrow.Float32()) => new arrow.FixedSizeList(dimension, new arrow.Field('item', item, true));
 const ints = (values) => arrow.vectorFromArray(values, new arrow.Int32());
@@ -100,4 +100,47 @@ test('a vector column that is missing or one of several is an error', async (t) 
   const two = new arrow.Table({ a: arrow.vectorFromArray([[1, 2]], vectors(2)), b: arrow.vectorFromArray([[1, 2]], vectors(2)) });
   const ambiguous = await createTable(await connect(t), 'two', two);
   await assert.rejects(search(ambiguous, { _queryVector: [1, 2] }), /^Error: Schema Error: More than one vector columns found, .*: \["a", "b"\]$/);
+});
+
+// 2,000 vectors around 20 places.
+function places() {
+  const chance = random(5);
+  const items = Array.from({ length: 2000 }, (_, i) =>
+    Array.from({ length: 16 }, (_, j) => ((i % 20) * (j + 3)) % 11 + chance.below(1000) / 1000));
+  return new arrow.Table({ id: ints(items.map((_, i) => i)), vector: arrow.vectorFromArray(items, vectors(16)) });
+}
+
+test('an index finds the nearest rows, and what became of the table since', async (t) => {
+  const rows = places();
+  const table = await createTable(await connect(t), 'places', rows);
+  const vector = [...rows.get(77).vector];
+  const near = { _queryVector: vector, _limit: 20, _select: ['id'] };
+  const exact = ids(await search(table, near));
+  const indexed = await tamber.tableCreateVectorIndex.call(table, { num_partitions: 10, num_sub_vectors: 4 });
+  const found = await search(indexed, near);
+  assert.ok(ids(found).filter((id) => exact.includes(id)).length >= 8, `${ids(found)} for ${exact}`);
+  assert.deepEqual(found, found.toSorted((a, b) => a._distance - b._distance));
+  // Few partitions have fewer rows than are wanted.
+  const all = await search(table, { ...near, _limit: 2000, _nprobes: 1 });
+  assert.equal(new Set(ids(all)).size, 2000);
+  assert.deepEqual(ids(await search(table, { ...near, _filter: 'id IN (3, 77, 1999)' })).toSorted(), [1999, 3, 77]);
+
+  await tamber.tableDelete.call(table, 'id = 77');
+  assert.ok(!ids(await search(table, near)).includes(77));
+  await addRows(table, new arrow.Table({ id: ints([5000]), vector: arrow.vectorFromArray([vector], vectors(16)) }));
+  assert.deepEqual((await search(table, near))[0], { id: 5000, _distance: 0 });
+  assert.ok(!ids(await search(table, { ...near, _fastSearch: true })).includes(5000));
+  await tamber.tableCreateVectorIndex.call(table, { num_partitions: 10, num_sub_vectors: 4, metric_type: 'cosine' });
+  assert.equal((await search(table, { ...near, _fastSearch: true })).length, 20);
+});
+
+test('an index that cannot be made says why', async (t) => {
+  const table = await createTable(await connect(t), 'places', places());
+  const create = (options) => tamber.tableCreateVectorIndex.call(table, options);
+  await assert.rejects(create({ num_partitions: 4e9 }), /can not train 4000000000 centroids with 2000 vectors/);
+  await assert.rejects(create({ num_sub_vectors: 5 }), /num_sub_vectors must divide vector dimension 16, but got 5/);
+  await assert.rejects(create({ column: 'id' }), /An IVF PQ index cannot be created on the column `id` which has data type Int32/);
+  await assert.rejects(create({ column: 'none' }), /none/);
+  await create({ num_partitions: 4 });
+  await assert.rejects(create({ num_partitions: 4, replace: false }), /already exists/);
 });
