@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <ranges>
+#include <set>
 
 #include "platform/engine/batches.h"
 #include "platform/runtime/parallel.h"
@@ -15,11 +17,12 @@
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/ivf.h"
+#include "tamber-linalg/distance.h"
 
 namespace tamber {
 namespace {
 
-constexpr size_t kRows = 1'000'000, kDimension = 128, kHeaps = 2000, kQueries = 1000, kPartitions = 1000, kNearest = 10;
+constexpr size_t kRows = 1'000'000, kDimension = 128, kHeaps = 2000, kQueries = 400, kPartitions = 1000, kNearest = 10;
 constexpr size_t kProbes = 20;
 
 // Vectors in heaps of different width: some are near to many others, some to few.
@@ -54,14 +57,32 @@ const std::vector<float>& queries() {
 }
 
 // Positions of the nearest rows of each query.
-const std::vector<faiss::Index::idx_t>& expected() {
+const std::vector<uint64_t>& expected() {
   static const auto made = [] {
-    faiss::IndexFlatL2 index(kDimension);
-    index.add(kRows, vectors().data());
-    std::vector<faiss::Index::idx_t> rows(kQueries * kNearest);
-    std::vector<float> distances(rows.size());
-    index.search(kQueries, queries().data(), kNearest, distances.data(), rows.data());
-    return rows;
+    std::vector<uint64_t> nearest(kQueries * kNearest);
+    parallel_for(kQueries, 10, [&](size_t begin, size_t end) -> Result<> {
+      constexpr size_t kBlock = 1000;
+      std::vector<QueryVector> asked;
+      for (size_t query = begin; query < end; ++query) {
+        auto items = make_fixed(float32(), kDimension, Buffer(nullptr, &queries()[query * kDimension], kDimension * 4));
+        asked.push_back(TRY(QueryVector::make(DistanceType::L2, *items)));
+      }
+      std::vector<std::set<std::pair<float, uint64_t>>> found(asked.size());
+      float distances[kBlock];
+      for (size_t row = 0; row < kRows; row += kBlock)
+        for (size_t query = 0; query < asked.size(); ++query) {
+          asked[query].distances(&vectors()[row * kDimension], kBlock, distances);
+          for (size_t i = 0; i < kBlock; ++i) {
+            if (found[query].size() == kNearest && distances[i] >= found[query].rbegin()->first) continue;
+            found[query].emplace(distances[i], row + i);
+            if (found[query].size() > kNearest) found[query].erase(std::prev(found[query].end()));
+          }
+        }
+      for (size_t query = begin; query < end; ++query)
+        std::ranges::copy(found[query - begin] | std::views::values, nearest.begin() + query * kNearest);
+      return {};
+    }).value();
+    return nearest;
   }();
   return made;
 }
@@ -74,7 +95,7 @@ void run(benchmark::State& state, const auto& search) {
     auto rows = search(queries().data() + query * kDimension);
     auto begin = expected().begin() + query * kNearest;
     ++asked;
-    for (auto row : rows) right += std::count(begin, begin + kNearest, static_cast<faiss::Index::idx_t>(row));
+    for (auto row : rows) right += std::count(begin, begin + kNearest, static_cast<uint64_t>(row));
   }
   state.counters["recall"] =
       benchmark::Counter(static_cast<double>(right) / asked / kNearest, benchmark::Counter::kAvgThreads);
