@@ -57,18 +57,20 @@ console.log(`${rows} rows take`);
 for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['Parquet', measure]])
   console.log(`  ${name.padEnd(44)} ${(bytes / 1e6).toFixed(1).padStart(9)} MB   × ${(bytes / measure).toFixed(2)}`);
 
+// No row is found, and no statistics rule that out.
+const condition = "id + small = -1 OR category = 'none' OR text = 'none'";
+await comparePairs('Looking at all of it', {
+  'version 2.1': async () => void (await tamber.tableCountRows.call(tables['2.1'], condition)),
+  'version 2.0': async () => void (await tamber.tableCountRows.call(tables['2.0'], condition)),
+  Parquet: () => duckdb.run(`SELECT count(*) FROM '${parquet}' WHERE ${condition}`),
+});
 const search = (version, options) => async () =>
   void (await tamber.tableSearch.call(tables[version], { _prefilter: true, ...options }, false));
-await comparePairs('Reading all rows', {
+await comparePairs('Returning all of it', {
   'version 2.1': search('2.1', {}),
   'version 2.0': search('2.0', {}),
   Parquet: () => duckdb.run(`SELECT * FROM '${parquet}'`),
-}, { rounds: 5 });
-await comparePairs('Reading two columns of numbers', {
-  'version 2.1': search('2.1', { _select: ['id', 'small'] }),
-  'version 2.0': search('2.0', { _select: ['id', 'small'] }),
-  Parquet: () => duckdb.run(`SELECT id, small FROM '${parquet}'`),
-}, { rounds: 5 });
+}, { rounds: 3 });
 
 let state = 1;
 const some = () => Array.from({ length: 1000 }, () => (state = (state * 48271) % 2147483647) % rows);

@@ -41,6 +41,9 @@ inline constexpr Setting kFragmentsAhead{"TAMBER_DEFAULT_FRAGMENT_READAHEAD"};
 // Data files.
 inline constexpr Setting kPageBytes{"TAMBER_FILE_WRITER_MAX_PAGE_BYTES", 32 << 20, 1};
 inline constexpr Setting kDictionaryRows{"TAMBER_DICT_ENCODING_THRESHOLD", 100};
+inline constexpr Setting kDictionaryLeastRows{"TAMBER_ENCODING_DICT_TOO_SMALL", 100};
+inline constexpr Setting kDictionaryDivisor{"TAMBER_ENCODING_DICT_DIVISOR", 2, 1};
+inline constexpr Setting kDictionaryMostValues{"TAMBER_ENCODING_DICT_MAX_CARDINALITY", 100'000};
 
 // Text indexes, in MiB: what a partition may grow to, and what each worker gathers before it writes one.
 inline constexpr Setting kTextPartitionMib{"TAMBER_FTS_TARGET_SIZE", 4096, 1, 1 << 20};

@@ -7,7 +7,7 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
-#include "platform/base/environment.h"
+#include "platform/base/settings.h"
 #include "tamber-encoding/compress/bytepack.h"
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/v2_1/pages.h"
@@ -231,10 +231,9 @@ Result<std::optional<Keyed>> number_values(const Array& values, size_t most, Val
 }
 
 Result<std::optional<Keyed>> try_dictionary(const Array& values) {
-  if (values.length < environment_number("TAMBER_ENCODING_DICT_TOO_SMALL", 100)) return std::nullopt;
-  uint64_t divisor = environment_number("TAMBER_ENCODING_DICT_DIVISOR", 2, 1);
-  uint64_t most =
-      std::min<uint64_t>(environment_number("TAMBER_ENCODING_DICT_MAX_CARDINALITY", 100'000), values.length / divisor);
+  if (values.length < kDictionaryLeastRows.value()) return std::nullopt;
+  uint64_t divisor = kDictionaryDivisor.value();
+  uint64_t most = std::min<uint64_t>(kDictionaryMostValues.value(), values.length / divisor);
   switch (layout_of(*values.type)) {
     case Layout::Bytes32:
       return number_values(values, most, [texts = TextColumn<int32_t>(values)](size_t i) { return texts[i]; });
