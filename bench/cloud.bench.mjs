@@ -29,7 +29,13 @@ if (!isMainThread) {
   const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, 128)), 'create');
   const one = ipc(items(1, 128));
   const request = async () => (await fetch(`${url}/bucket/?list-type=2&prefix=nothing`)).text();
-  const search = (table, query) => tamber.tableSearch.call(table, { _prefilter: true, ...query }, false);
+  const listing = await (await fetch(`${url}/bucket/?list-type=2`)).text();
+  const file = /<Key>([^<]*\/data\/[^<]*)<\/Key>/.exec(listing)[1];
+  const part = async (i) => {
+    const range = { range: `bytes=${i << 20}-${((i + 1) << 20) - 1}` };
+    return (await fetch(`${url}/bucket/${file}`, { headers: range })).arrayBuffer();
+  };
+  const search = (table, query) => tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, ...query }, false);
   const vector = Array.from({ length: 128 }, () => 0.5);
 
   await tell(50);
@@ -38,6 +44,7 @@ if (!isMainThread) {
       search(await tamber.databaseOpenTable.call(await connect(), 'items'), { _limit: 1, _select: ['id'] }),
     'add a row': () => tamber.tableAdd.call(table, one, 'append'),
     'find the 10 nearest in 64 MiB of vectors': () => search(table, { _queryVector: vector, _select: ['id'] }),
+    'fetch those 64 MiB in 64 requests at once': () => Promise.all(Array.from({ length: 64 }, (_, i) => part(i))),
     'one request': request,
   });
 

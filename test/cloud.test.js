@@ -7,7 +7,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
-const { startAzure, startGoogle, startReferee, startS3 } = require('./servers.js');
+const { startAzure, startGoogle, startReferee, startS3, tls } = require('./servers.js');
 const { addRows, createTable, random, search, tamber } = require('./support.js');
 
 const stores = { s3: startS3, az: startAzure, gs: startGoogle, 's3+ddb': startReferee };
@@ -77,6 +77,18 @@ for (const name of ['s3', 'az', 's3+ddb']) {
     assert.ok(perhaps.length < 4, `${perhaps.length} writes failed`);
   });
 }
+
+// Node.js has its own TLS in the process, whose names ours must not meet.
+test('connections are encrypted, to the right server alone', async (t) => {
+  const { options, uri } = await startS3(t, { tls });
+  const strict = [...options.filter(([key]) => key !== 'allow_http'), ['client_max_retries', '0'], ['client_retry_timeout', '0']];
+  await assert.rejects(createTable(await tamber.databaseNew(uri, strict), 't', [{ a: 1 }]), /certificate/i);
+  const trusting = await tamber.databaseNew(uri, [...strict, ['proxy_ca_certificate', tls.cert]]);
+  const table = await createTable(trusting, 't', Array.from({ length: 100_000 }, (_, a) => ({ a })));
+  await Promise.all(Array.from({ length: 20 }, async (_, i) => {
+    assert.strictEqual((await search(table, { _filter: `a >= ${i} AND a < 50000`, _limit: 1e6 })).length, 50_000 - i);
+  }));
+});
 
 test('few requests follow each other', async (t) => {
   const { proxy, options, uri } = await startS3(t);

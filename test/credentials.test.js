@@ -29,6 +29,8 @@ async function startServices(t) {
       '/': `<X><AssumeRoleWithWebIdentityResult><Credentials><AccessKeyId>identity</AccessKeyId><SecretAccessKey>${secret
       }</SecretAccessKey><SessionToken>${token}</SessionToken><Expiration>${later
       }</Expiration></Credentials></AssumeRoleWithWebIdentityResult></X>`,
+      '/b--z--x-s3/?session': `<CreateSessionResult><Credentials><AccessKeyId>session</AccessKeyId><SecretAccessKey>${secret
+      }</SecretAccessKey><SessionToken>${token}</SessionToken><Expiration>${later}</Expiration></Credentials></CreateSessionResult>`,
       '/azure/tenant/oauth2/v2.0/token': JSON.stringify({ access_token: token, expires_in: 3600 }),
       '/google': JSON.stringify({ access_token: token, expires_in: 3600 }),
     };
@@ -83,6 +85,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     }, /Credential=identity\//],
     ['s3://b/x', s3, { ...noMachine, AWS_CONTAINER_CREDENTIALS_FULL_URI: `${url}/container` }, /Credential=container\//],
     ['s3://b/x', s3, { AWS_EC2_METADATA_SERVICE_ENDPOINT: url }, /Credential=machine\//],
+    ['s3://b--z--x-s3/x', s3, keys, /Credential=session\/\d+\/r\/s3express/, undefined],
     ['az://b/x', azure, {
       AZURE_CLIENT_ID: 'me',
       AZURE_CLIENT_SECRET: secret,
@@ -93,7 +96,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     ['gs://b/x', [['allow_http', 'true']], { GOOGLE_SERVICE_ACCOUNT: file('key.json', JSON.stringify(account)) }, `Bearer ${token}`],
   ];
   await Promise.all(cases.map(async ([uri, options, env, expected, session = token], i) => {
-    const place = uri.replace('x', `x${i}`);
+    const place = uri.replace(/x$/, `x${i}`);
     const output = await openTable(place, options, env);
     const asked = seen.find((request) => request.url.includes(`x${i}%2F`));
     assert.ok(asked, output);

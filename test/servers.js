@@ -5,6 +5,7 @@
 const { spawn } = require('node:child_process');
 const crypto = require('node:crypto');
 const http = require('node:http');
+const https = require('node:https');
 const dynalite = require('dynalite');
 const S3rver = require('s3rver');
 const { temporaryDirectory } = require('./support.js');
@@ -25,9 +26,10 @@ class Proxy {
   static async start(t, port, options = {}) {
     const proxy = new Proxy();
     Object.assign(proxy, { port, ...options });
-    const server = http.createServer((request, response) => proxy.#handle(request, response));
+    const handle = (request, response) => proxy.#handle(request, response);
+    const server = options.tls ? https.createServer(options.tls, handle) : http.createServer(handle);
     await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-    proxy.url = `http://127.0.0.1:${server.address().port}`;
+    proxy.url = `http${options.tls ? 's' : ''}://127.0.0.1:${server.address().port}`;
     t.after(() => {
       server.closeAllConnections();
       server.close();
@@ -130,8 +132,27 @@ class Proxy {
   }
 }
 
+// Of 127.0.0.1, signed by itself, for these tests alone.
+const tls = {
+  key: `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgEfJZH8wMGOZejNpR
+jk/44CSqM8yFTH+VC8WtXt4gQuuhRANCAAQiyVMvLPYYzQ9Mdzx1ZNL/4RmHlX/h
+aZVwefBpMO5gvomQ42chh3uefuUvp+MHOQ9M2IOc9bT0ZK3g3++10vvP
+-----END PRIVATE KEY-----`,
+  cert: `-----BEGIN CERTIFICATE-----
+MIIBWzCCAQKgAwIBAgIBATAKBggqhkjOPQQDAjAUMRIwEAYDVQQDDAkxMjcuMC4w
+LjEwIBcNMDAwMTAxMDAwMDAwWhgPMjEwMDAxMDEwMDAwMDBaMBQxEjAQBgNVBAMM
+CTEyNy4wLjAuMTBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABCLJUy8s9hjND0x3
+PHVk0v/hGYeVf+FplXB58Gkw7mC+iZDjZyGHe55+5S+n4wc5D0zYg5z1tPRkreDf
+77XS+8+jQzBBMA8GA1UdEQQIMAaHBH8AAAEwDwYDVR0TAQH/BAUwAwEB/zAdBgNV
+HQ4EFgQUn2YzVYaRyrqoPmstT6Pf1BmLqzYwCgYIKoZIzj0EAwIDRwAwRAIgXW2v
+ngBis05c/GJDJiAh0xJvcHJwruKi5mwDAoZyDJYCIH/RihSZxD3YRiQIcNu5lnou
++1a6h0mGuvxOIONefP3c
+-----END CERTIFICATE-----`,
+};
+
 // A bucket called "bucket", and what a connection needs to know.
-async function startS3(t) {
+async function startS3(t, settings = {}) {
   const server = new S3rver({
     address: '127.0.0.1',
     port: 0,
@@ -141,7 +162,7 @@ async function startS3(t) {
   });
   const { port } = await server.run();
   t.after(() => server.close());
-  const proxy = await Proxy.start(t, port, { simple: true });
+  const proxy = await Proxy.start(t, port, { simple: true, ...settings });
   const options = Object.entries({
     aws_access_key_id: 'S3RVER',
     aws_secret_access_key: 'S3RVER',
@@ -228,4 +249,4 @@ async function makeContainer(url, account, key) {
   if (!made.ok) throw new Error(`no container: ${made.status} ${await made.text()}`);
 }
 
-module.exports = { startAzure, startGoogle, startReferee, startS3 };
+module.exports = { startAzure, startGoogle, startReferee, startS3, tls };

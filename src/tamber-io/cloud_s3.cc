@@ -13,6 +13,7 @@ namespace tamber {
 namespace {
 
 constexpr std::string_view kService = "amazonaws.com";
+constexpr std::string_view kExpress = "--x-s3";
 // This service wants all parts of an upload to have one size.
 constexpr std::string_view kEqualParts = "r2.cloudflarestorage.com";
 
@@ -46,6 +47,27 @@ Access find_access(const CloudSettings& settings, std::optional<std::string> reg
   else
     credentials = cached(default_aws_credentials(), std::chrono::seconds(60));
   return {region.value_or("us-west-2"), std::move(credentials)};
+}
+
+// Directory buckets ("name--zone--x-s3") give those who prove themselves once a credential of some minutes.
+AwsCredentials session_credentials(const std::string& bucket_url, const Access& access, const CloudOptions& cloud) {
+  auto client = std::make_shared<HttpClient>(cloud.http);
+  auto ask = [=, retries = cloud.retries]() -> Result<AwsCredential> {
+    auto request = [&]() -> Result<HttpRequest> {
+      HttpRequest made{.url = bucket_url + "/?session"};
+      sign_aws(made, TRY(access.credentials()), access.region, "s3express", to_hex(sha256({})),
+               std::chrono::system_clock::now());
+      return made;
+    };
+    auto response = TRY(client->send(request, retries));
+    XmlAnswer answer(response.body);
+    AwsCredential session{answer.text("Credentials/AccessKeyId"), answer.text("Credentials/SecretAccessKey"),
+                          answer.text("Credentials/SessionToken"), parse_moment(answer.text("Credentials/Expiration"))};
+    if (response.ok() && !session.secret.empty()) return session;
+    return fail(kUnauthenticated, "AWS",
+                fmt::format("the bucket answered {} to the wish for a session", response.status));
+  };
+  return cached(ask, std::chrono::seconds(60));
 }
 
 // How the objects of a bucket are encrypted.
@@ -85,6 +107,8 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
   auto referee = referee_of ? TRY(referee_of(cloud, access)) : nullptr;
 
   BucketOptions bucket{.name = name};
+  bool express = settings.get("s3_express") == "true" || name.ends_with(kExpress);
+  cloud.traits.lists_in_order = !express;
   bool virtual_host = TRY(settings.flag("virtual_hosted_style_request"));
   if (endpoint && !endpoint->empty()) {
     while (endpoint->ends_with('/')) endpoint->pop_back();
@@ -93,8 +117,12 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
     bucket.url = virtual_host ? *endpoint : *endpoint + "/" + name;
     cloud.traits.equal_parts = endpoint->contains(kEqualParts);
   } else {
-    bucket.url = virtual_host ? fmt::format("https://{}.s3.{}.{}", name, access.region, kService)
-                              : fmt::format("https://s3.{}.{}/{}", access.region, kService, name);
+    // "name--zone--x-s3"
+    auto zone = express ? name.substr(0, name.size() - std::min(kExpress.size(), name.size())) : "";
+    zone.erase(0, zone.rfind("--") == zone.npos ? zone.size() : zone.rfind("--") + 2);
+    bucket.url = express        ? fmt::format("https://{}.s3express-{}.{}.{}", name, zone, access.region, kService)
+                 : virtual_host ? fmt::format("https://{}.s3.{}.{}", name, access.region, kService)
+                                : fmt::format("https://s3.{}.{}/{}", access.region, kService, name);
   }
   TRY(read_encryption(settings, bucket));
   std::string put = settings.get("conditional_put").value_or("etag");
@@ -105,13 +133,15 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
 
   bool is_signed = !TRY(settings.flag("skip_signature")), hashed = !TRY(settings.flag("unsigned_payload"));
   bool payer = TRY(settings.flag("request_payer"));
+  if (express && is_signed) access.credentials = session_credentials(bucket.url, access, cloud);
   cloud.sign = [=, access = std::move(access)](HttpRequest& request) -> Result<> {
     if (payer) request.headers.emplace_back("x-amz-request-payer", "requester");
     if (!is_signed) return {};
     auto credential = access.credentials();
     if (!credential) return fail(kInternalError, "Failed to get AWS credentials: " + credential.error().display());
-    sign_aws(request, *credential, access.region, "s3", hashed ? to_hex(sha256(request.body)) : "UNSIGNED-PAYLOAD",
-             std::chrono::system_clock::now());
+    if (express) request.headers.emplace_back("x-amz-s3session-token", std::exchange(credential->token, {}));
+    sign_aws(request, *credential, access.region, express ? "s3express" : "s3",
+             hashed ? to_hex(sha256(request.body)) : "UNSIGNED-PAYLOAD", std::chrono::system_clock::now());
     return {};
   };
   return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options,

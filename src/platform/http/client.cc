@@ -4,6 +4,8 @@
 #include "platform/http/client.h"
 
 #include <curl/curl.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -118,7 +120,8 @@ class HttpClient::Connection {
   ~Connection() { close(); }
   Connection(const Connection&) = delete;
 
-  Result<HttpResponse> send(const HttpOptions& options, const HttpRequest& request) {
+  // `trusted` is a file of certificates to trust in place of the system's; empty: none.
+  Result<HttpResponse> send(const HttpOptions& options, const std::string& trusted, const HttpRequest& request) {
     const Stop& stop = Stop::current();
     TRY(stop.check());
     for (const auto& [name, value] : request.headers)
@@ -126,7 +129,7 @@ class HttpClient::Connection {
         return fail(kBadSetting, "the value for the header " + percent_encode(name) + " has a line break");
     Incoming in{request};
     char detail[CURL_ERROR_SIZE] = "";
-    prepare(options, request);
+    prepare(options, trusted, request);
     set(CURLOPT_ERRORBUFFER, detail);
     set(CURLOPT_HEADERFUNCTION, &take_header);
     set(CURLOPT_HEADERDATA, &in);
@@ -162,7 +165,7 @@ class HttpClient::Connection {
     headers_.reset(more);
   }
 
-  void prepare(const HttpOptions& options, const HttpRequest& request) {
+  void prepare(const HttpOptions& options, const std::string& trusted, const HttpRequest& request) {
     add_header("Expect:");  // never ask first whether a body is welcome
     if (std::ranges::find(request.headers, "Content-Type", &HttpHeaders::value_type::first) == request.headers.end())
       add_header("Content-Type:");
@@ -179,11 +182,9 @@ class HttpClient::Connection {
     set(CURLOPT_MAXAGE_CONN, static_cast<long>(options.pool_idle_timeout.count()));
     set(CURLOPT_PROXY, options.proxy_url.c_str());
     set(CURLOPT_NOPROXY, options.proxy_excludes.c_str());
-    if (!options.proxy_ca_certificate.empty()) {
-      const std::string& pem = options.proxy_ca_certificate;
-      curl_blob blob{const_cast<char*>(pem.data()), pem.size(), CURL_BLOB_COPY};
-      set(CURLOPT_CAINFO_BLOB, &blob);
-      set(CURLOPT_PROXY_CAINFO_BLOB, &blob);
+    if (!trusted.empty()) {
+      set(CURLOPT_CAINFO, trusted.c_str());
+      set(CURLOPT_PROXY_CAINFO, trusted.c_str());
     }
     set(CURLOPT_SSL_VERIFYPEER, options.allow_invalid_certificates ? 0L : 1L);
     set(CURLOPT_SSL_VERIFYHOST, options.allow_invalid_certificates ? 0L : 2L);
@@ -228,8 +229,19 @@ class HttpClient::Connection {
   std::unique_ptr<curl_slist, FreeList> headers_;
 };
 
-HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) { Shared::get(); }
-HttpClient::~HttpClient() = default;
+HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) {
+  Shared::get();
+  if (options_.proxy_ca_certificate.empty()) return;
+  // With GnuTLS, libcurl takes certificates from files alone. This one is in memory.
+  certificates_ = ::memfd_create("certificates", MFD_CLOEXEC);
+  const std::string& pem = options_.proxy_ca_certificate;
+  // When it could not be written, nobody is trusted.
+  (void)!::write(certificates_, pem.data(), pem.size());
+  trusted_ = "/proc/self/fd/" + std::to_string(certificates_);
+}
+HttpClient::~HttpClient() {
+  if (certificates_ >= 0) ::close(certificates_);
+}
 
 Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
   std::unique_ptr<Connection> connection;
@@ -242,7 +254,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
     }
   }
   if (!connection) connection = std::make_unique<Connection>();
-  auto response = connection->send(options_, request);
+  auto response = connection->send(options_, trusted_, request);
 
   std::vector<std::unique_ptr<Connection>> old;  // closed once the lock is free
   auto now = connection->idle_since = Clock::now();

@@ -29,7 +29,7 @@ struct HttpOptions {
   std::string user_agent = "tamber";
   std::string proxy_url;             // empty: none, whatever the environment says
   std::string proxy_excludes;        // hosts reached without it, with commas between
-  std::string proxy_ca_certificate;  // PEM
+  std::string proxy_ca_certificate;  // PEM: trusted in place of the system's, for proxies that look inside
 };
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
@@ -80,6 +80,8 @@ class HttpClient {
   class Connection;
 
   const HttpOptions options_;
+  int certificates_ = -1;
+  std::string trusted_;  // the name of that file
   std::mutex mutex_;
   std::deque<std::unique_ptr<Connection>> idle_;  // the last one used at the end
 };
