@@ -186,7 +186,8 @@ TEST(ObjectStoreRegistry, ResolvesLocations) {
     EXPECT_EQ(registry.resolve(location)->path, expected);
 
   EXPECT_EQ(registry.resolve("s3a://bucket/x").error().message(),
-            "No object store provider found for scheme: 's3a'\nValid schemes: file, file-object-store, memory");
+            "No object store provider found for scheme: 's3a'\nValid schemes: file, file-object-store, memory, s3, "
+            "s3+ddb, az, gs");
   EXPECT_TRUE(registry.resolve("file://data/db").error().is(kInvalidInput));
 }
 
