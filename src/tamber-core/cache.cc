@@ -5,26 +5,32 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/base/settings.h"
+
 namespace tamber {
 namespace {
 
+struct Entry {
+  std::string key;
+  std::type_index type;
+  std::shared_ptr<const void> value;
+  size_t weight;
+};
+// Points into the entry.
 struct Key {
-  std::string text;
+  std::string_view text;
   std::type_index type;
   bool operator==(const Key&) const = default;
 };
 struct KeyHash {
   size_t operator()(const Key& key) const {
-    return std::hash<std::string>()(key.text) ^ std::hash<std::type_index>()(key.type);
+    return std::hash<std::string_view>()(key.text) ^ std::hash<std::type_index>()(key.type);
   }
 };
-struct Entry {
-  Key key;
-  std::shared_ptr<const void> value;
-  size_t weight;
-};
 
-std::atomic<size_t> weight_of_all_stores = 0;
+// What an entry takes beside its value and its key: nodes of the list and the map, and what the value is shared
+// through.
+constexpr size_t kOverhead = 200;
 
 }  // namespace
 
@@ -35,14 +41,9 @@ struct CacheStore::State {
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   size_t weight = 0;
 
-  ~State() { weight_of_all_stores -= weight; }
-  void add_weight(size_t more) {
-    weight += more;
-    weight_of_all_stores += more;
-  }
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
-    add_weight(-entry->weight);
-    by_key.erase(entry->key);
+    weight -= entry->weight;
+    by_key.erase({entry->key, entry->type});
     dropped.splice(dropped.end(), entries, entry);
   }
 };
@@ -53,7 +54,7 @@ CacheStore::~CacheStore() = default;
 std::shared_ptr<const void> CacheStore::get(std::string_view key, std::type_index type) {
   {
     std::lock_guard lock(state_->mutex);
-    auto found = state_->by_key.find(Key{std::string(key), type});
+    auto found = state_->by_key.find({key, type});
     if (found != state_->by_key.end()) {
       ++hits_;
       state_->entries.splice(state_->entries.begin(), state_->entries, found->second);
@@ -67,15 +68,25 @@ std::shared_ptr<const void> CacheStore::get(std::string_view key, std::type_inde
 void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight) {
   std::list<Entry> dropped;  // destroyed after the lock is released: values may be large
   std::list<Entry> fresh;
-  fresh.push_back({{std::string(key), type}, std::move(value), weight});
+  weight += key.size() + kOverhead;
+  fresh.push_back({std::string(key), type, std::move(value), weight});
   std::lock_guard lock(state_->mutex);
-  auto old = state_->by_key.find(fresh.front().key);
+  auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
   if (weight > state_->capacity) return;
-  state_->by_key.emplace(fresh.front().key, fresh.begin());
+  state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
   state_->entries.splice(state_->entries.begin(), fresh);
-  state_->add_weight(weight);
+  state_->weight += weight;
   while (state_->weight > state_->capacity) state_->drop(std::prev(state_->entries.end()), dropped);
+}
+
+void CacheStore::remove_all(std::string_view prefix) {
+  std::list<Entry> dropped;
+  std::lock_guard lock(state_->mutex);
+  for (auto entry = state_->entries.begin(); entry != state_->entries.end();) {
+    auto here = entry++;
+    if (here->key.starts_with(prefix)) state_->drop(here, dropped);
+  }
 }
 
 size_t CacheStore::entries() const {
@@ -88,6 +99,9 @@ size_t CacheStore::weight() const {
   return state_->weight;
 }
 
-size_t CacheStore::weight_of_all() { return weight_of_all_stores; }
+const Cache& Cache::of_process() {
+  static const auto* cache = new Cache(kCacheBytes.value());
+  return *cache;
+}
 
 }  // namespace tamber

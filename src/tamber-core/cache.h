@@ -1,4 +1,4 @@
-// What datasets and indexes keep in memory between reads.
+// The LRU cache for what tables and indexes keep in memory between reads.
 #pragma once
 
 #include <atomic>
@@ -11,8 +11,8 @@
 
 namespace tamber {
 
-// Values by key and type, of which those used least recently leave when their weights exceed the capacity. A value too
-// heavy for it is not kept. Any thread may call anything.
+// Values by key and type, of which those used least recently leave when they weigh more than the capacity, with their
+// keys. A value too heavy for it is not kept. Any thread may call anything.
 class CacheStore {
  public:
   explicit CacheStore(size_t capacity);
@@ -20,11 +20,10 @@ class CacheStore {
 
   std::shared_ptr<const void> get(std::string_view key, std::type_index type);
   void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight);
+  void remove_all(std::string_view prefix);
 
   size_t entries() const;
   size_t weight() const;
-  // Of all stores in the process.
-  static size_t weight_of_all();
   uint64_t hits() const { return hits_; }
   uint64_t misses() const { return misses_; }
 
@@ -39,6 +38,8 @@ class CacheStore {
 class Cache {
  public:
   explicit Cache(size_t capacity_bytes) : store_(std::make_shared<CacheStore>(capacity_bytes)) {}
+  // The one that all tables share. It is never destroyed, so what it keeps may hold a copy of it.
+  static const Cache& of_process();
   // Keeps nothing.
   static Cache disabled() { return Cache(0); }
 
@@ -66,31 +67,14 @@ class Cache {
     return loaded;
   }
 
+  // Forgets what has this cache's prefix.
+  void clear() const { store_->remove_all(prefix_); }
+
   const CacheStore& store() const { return *store_; }
 
  private:
   std::shared_ptr<CacheStore> store_;
   std::string prefix_;
-};
-
-// A cache bounded by its number of values.
-class EntryCache {
- public:
-  explicit EntryCache(size_t capacity) : store_(std::make_shared<CacheStore>(capacity)) {}
-
-  template <class T>
-  std::shared_ptr<const T> get(std::string_view key) const {
-    return std::static_pointer_cast<const T>(store_->get(key, typeid(T)));
-  }
-  template <class T>
-  void put(std::string_view key, std::shared_ptr<const T> value) const {
-    store_->put(key, typeid(T), std::move(value), 1);
-  }
-
-  const CacheStore& store() const { return *store_; }
-
- private:
-  std::shared_ptr<CacheStore> store_;
 };
 
 }  // namespace tamber

@@ -18,34 +18,38 @@ size_t memory_size(const Other&) { return 1; }
 std::shared_ptr<const Blob> blob(size_t size) { return std::make_shared<const Blob>(size); }
 
 TEST(Cache, ForgetsWhatWasUsedLongestAgo) {
-  Cache cache(100);
-  cache.put("a", blob(40));
-  cache.put("b", blob(40));
+  Cache cache(100'000);
+  cache.put("a", blob(40'000));
+  cache.put("b", blob(40'000));
   cache.get<Blob>("a");
-  cache.put("c", blob(40));
+  cache.put("c", blob(40'000));
   EXPECT_TRUE(cache.get<Blob>("a"));
   EXPECT_FALSE(cache.get<Blob>("b"));
-  cache.put("a", blob(60));
-  EXPECT_EQ(cache.store().weight(), 100u);
-  cache.put("a", blob(101));  // takes the old one's place and is not kept
+  cache.put("a", blob(59'000));
+  EXPECT_EQ(cache.store().entries(), 2u);
+  cache.put("a", blob(100'000));  // takes the old one's place and is not kept
   EXPECT_FALSE(cache.get<Blob>("a"));
   EXPECT_TRUE(cache.get<Blob>("c"));
 }
 
 TEST(Cache, KeepsTypesAndPrefixesApart) {
-  Cache cache(1000), one = cache.with_prefix("1"), two = cache.with_prefix("2");
+  Cache cache(10'000), one = cache.with_prefix("1"), two = cache.with_prefix("2");
   auto value = blob(1);
   one.put("k", value);
   one.put("k", std::make_shared<const Other>());
   EXPECT_EQ(one.get<Blob>("k"), value);
   EXPECT_TRUE(one.get<Other>("k"));
   EXPECT_FALSE(two.get<Blob>("k"));
-  EXPECT_EQ(cache.store().hits(), 2u);
-  EXPECT_EQ(cache.store().misses(), 1u);
+  two.put("k", value);
+  two.clear();
+  EXPECT_FALSE(two.get<Blob>("k"));
+  EXPECT_TRUE(one.get<Blob>("k"));
+  EXPECT_EQ(cache.store().hits(), 3u);
+  EXPECT_EQ(cache.store().misses(), 2u);
 }
 
 TEST(Cache, LoadsOnceButNotFailures) {
-  Cache cache(1000);
+  Cache cache(10'000);
   int loads = 0;
   auto load = [&]() -> Result<Blob> {
     if (++loads == 1) return fail(kIo, "no luck");
@@ -59,7 +63,7 @@ TEST(Cache, LoadsOnceButNotFailures) {
 }
 
 TEST(Cache, ServesManyThreads) {
-  EntryCache cache(10);
+  Cache cache(10'000);
   std::vector<std::thread> threads;
   for (size_t t = 0; t < 4; ++t)
     threads.emplace_back([&, t] {
@@ -72,7 +76,7 @@ TEST(Cache, ServesManyThreads) {
       }
     });
   for (auto& thread : threads) thread.join();
-  EXPECT_EQ(cache.store().entries(), 10u);
+  EXPECT_EQ(cache.store().entries(), 20u);
 }
 
 }  // namespace

@@ -77,7 +77,9 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   }
   std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
   stores_[{place, options}] = store;
-  return StoreLocation{std::move(store), std::move(path)};
+  // All connections of the process meet the same local files.
+  Cache cache = cloud || place == "memory" ? cache_.with_prefix(place) : Cache::of_process().with_prefix("file");
+  return StoreLocation{std::move(store), path, cache.with_prefix(path.text())};
 }
 
 }  // namespace tamber

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/base/random.h"
+#include "tamber-core/cache.h"
 #include "tamber-io/object_store.h"
 
 namespace tamber {
@@ -15,6 +17,7 @@ namespace tamber {
 struct StoreLocation {
   ObjectStorePtr store;
   StorePath path;
+  Cache cache = Cache::of_process();  // the part of the process's cache for what lies there
 };
 
 // Finds the store for a location, and gives all tables of one place the same handle. A connection owns one and passes
@@ -22,6 +25,8 @@ struct StoreLocation {
 // thread may call it.
 class ObjectStoreRegistry {
  public:
+  ~ObjectStoreRegistry() { cache_.clear(); }
+
   // A URI, or a path of the local file system: "~" is the home directory, relative paths begin at the working
   // directory.
   Result<StoreLocation> resolve(std::string_view location, const StoreOptions& options = {});
@@ -30,6 +35,8 @@ class ObjectStoreRegistry {
   std::mutex mutex_;
   std::map<std::pair<std::string, StoreOptions>, std::weak_ptr<const ObjectStore>> stores_;
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
+  // For what others would reach with other options, or not at all.
+  const Cache cache_ = Cache::of_process().with_prefix(make_uuid_text());
 };
 
 }  // namespace tamber

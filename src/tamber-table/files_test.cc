@@ -44,15 +44,15 @@ TEST_F(ManifestFiles, KeepVersionAndIndices) {
     EXPECT_EQ(file->manifest.version, 7u);
     EXPECT_EQ(*file->manifest.fragments, *manifest.fragments);
     EXPECT_EQ(file->manifest.index_section, 0u);
-    EXPECT_EQ(file->indices.has_value(), fragments == 1);
-    EXPECT_EQ((*read_indices(*store_, path_, file->manifest))[0].name, "i");
+    ASSERT_EQ(file->indices.size(), 1u);
+    EXPECT_EQ(file->indices[0].name, "i");
     EXPECT_EQ(read_manifest_summary(*store_, path_)->version, 7u);
     // A size that was somebody else's.
     EXPECT_TRUE(read_manifest(*store_, path_, 20));
   }
   Manifest manifest = manifest_of(1);
   auto file = write_and_read(manifest);
-  EXPECT_EQ(file->indices->size(), 0u);
+  EXPECT_EQ(file->indices.size(), 0u);
   auto bytes = *store_->read(path_);
   EXPECT_EQ(bytes.slice(bytes.size() - 16).text(), std::string_view("\0\0\0\0\0\0\0\0\0\0\1\0TMBR", 16));
 }
@@ -98,7 +98,7 @@ TEST_F(ManifestFiles, KeepDictionaries) {
     auto file = write_and_read(manifest, {{.name = "i"}});
     ASSERT_TRUE(file) << file.error().display();
     EXPECT_EQ(to_json(*file->manifest.schema->field("s.d")->dictionary->values), text);
-    EXPECT_EQ(file->indices->size(), 1u);
+    EXPECT_EQ(file->indices.size(), 1u);
     // And again from what was read.
     EXPECT_EQ(to_json(*write_and_read(file->manifest)->manifest.schema->field("s.d")->dictionary->values), text);
   }

@@ -72,4 +72,10 @@ size_t memory_size(const IndexMetadata& index) {
          (index.details ? index.details->type_url.capacity() + index.details->value.capacity() : 0);
 }
 
+size_t memory_size(const std::vector<IndexMetadata>& indices) {
+  size_t size = sizeof indices;
+  for (const auto& index : indices) size += memory_size(index);
+  return size;
+}
+
 }  // namespace tamber

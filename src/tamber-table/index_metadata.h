@@ -39,5 +39,6 @@ void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& 
                              const std::vector<Fragment>& fragments);
 
 size_t memory_size(const IndexMetadata& index);
+size_t memory_size(const std::vector<IndexMetadata>& indices);
 
 }  // namespace tamber

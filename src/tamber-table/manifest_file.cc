@@ -124,12 +124,13 @@ Result<Tail> read_tail(ReaderPtr reader) {
   if (position > end - kFooterSize || end - kFooterSize - position < sizeof(uint32_t))
     return fail(kIo, "Invalid format: the manifest lies outside the file");
   if (position < begin) {
-    // What is missing in front, put together with what is there.
-    MutableBuffer whole(end - position);
-    TRY(reader->read_into(position, {whole.data(), begin - position}));
-    std::memcpy(whole.data() + (begin - position), bytes.data(), bytes.size());
+    // What is missing in front, put together with what is there. The indices lie right before the manifest.
+    uint64_t first = position > kFirstRead ? position - kFirstRead : 0;
+    MutableBuffer whole(end - first);
+    TRY(reader->read_into(first, {whole.data(), begin - first}));
+    std::memcpy(whole.data() + (begin - first), bytes.data(), bytes.size());
     bytes = std::move(whole).freeze();
-    begin = position;
+    begin = first;
   }
   uint64_t length = end - kFooterSize - position - sizeof(uint32_t);
   uint32_t recorded = number_at<uint32_t>(bytes, position - begin);
@@ -150,18 +151,18 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
 
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   Tail tail = TRY(read_tail(store, path, size));
-  ManifestFile file{TRY(decode_manifest(tail.message())), std::nullopt};
+  ManifestFile file{TRY(decode_manifest(tail.message())), {}};
   if (has_dictionaries(*file.manifest.schema)) {
     Schema schema = *file.manifest.schema;
     TRY(load_dictionaries(schema, *tail.file));
     file.manifest.schema = std::make_shared<const Schema>(std::move(schema));
   }
   auto section = file.manifest.index_section;
-  if (!section)
-    file.indices.emplace();
-  else if (*section >= tail.begin && *section < tail.position)
+  if (section && *section >= tail.begin && *section < tail.position)
     file.indices = TRY(indices_of(TRY(
         read_message<table::IndexSection>(tail.bytes.slice(*section - tail.begin, tail.position - *section).bytes()))));
+  else if (section)
+    file.indices = TRY(indices_of(TRY(read_message<table::IndexSection>(*tail.file, *section))));
   return file;
 }
 
@@ -173,13 +174,6 @@ Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const St
                          static_cast<uint64_t>(message.timestamp().seconds()) * 1'000'000'000 +
                              static_cast<uint64_t>(message.timestamp().nanos()),
                          message.transaction_file()};
-}
-
-Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,
-                                                const Manifest& manifest) {
-  if (!manifest.index_section) return {};
-  auto reader = TRY(store.open(path));
-  return indices_of(TRY(read_message<table::IndexSection>(*reader, *manifest.index_section)));
 }
 
 Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices) {

@@ -9,14 +9,11 @@ namespace tamber {
 
 struct ManifestFile {
   Manifest manifest;
-  // When they came along with the manifest's bytes; read_indices() gets them otherwise.
-  std::optional<std::vector<IndexMetadata>> indices;
+  std::vector<IndexMetadata> indices;
 };
 
 // `size`, when it is known, may save a request. Usually one read.
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {});
-Result<std::vector<IndexMetadata>> read_indices(const ObjectStore& store, const StorePath& path,
-                                                const Manifest& manifest);
 
 // What can be had without a look at the fragments, however many there are.
 struct ManifestSummary {

@@ -147,12 +147,21 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   return versions;
 }
 
+Result<std::shared_ptr<HeldDirectory>> Versions::hold() const {
+  return TRY(store_->client().hold(versions_folder(base_)));
+}
+
+Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {
+  TRY(store_->client().make_directory(versions_folder(base_)));
+  return hold();
+}
+
 Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                          NamingScheme scheme) const {
+                                                          NamingScheme scheme, HeldDirectory* folder) const {
   Buffer bytes = TRY(encode_manifest(manifest, indices));
   StorePath path = manifest_path(base_, manifest.version, scheme);
   if (store_->referee()) return claim(manifest, bytes, path, scheme);
-  auto etag = store_->client().put(path, bytes, IfExists::Fail);
+  auto etag = folder ? folder->put_new(path.name(), bytes) : store_->client().put(path, bytes, IfExists::Fail);
   if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag)};
   if (etag.error().is(kObjectExists) || etag.error().is(kPreconditionFailed)) return std::nullopt;
   return std::unexpected(std::move(etag).error());

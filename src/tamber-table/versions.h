@@ -23,10 +23,6 @@ struct ManifestLocation {
   std::optional<uint64_t> size = {};
   NamingScheme scheme = NamingScheme::V2;
   std::string etag = {};  // empty: not known
-
-  // Names this very version in caches, also after the table was dropped and another one made in its place; empty when
-  // nothing can tell them apart.
-  std::string cache_key() const { return etag.empty() ? "" : std::to_string(version) + '/' + etag; }
 };
 
 StorePath manifest_path(const StorePath& base, uint64_t version, NamingScheme scheme);
@@ -53,10 +49,17 @@ class Versions {
   // Ascending, from `first` on.
   Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;
 
+  // The folder of the versions as it is now; null where the store has no such thing. kObjectNotFound when the table is
+  // gone. Who looks at versions while holding it, and then publishes into it, can't hit another table that took this
+  // one's place meanwhile.
+  Result<std::shared_ptr<HeldDirectory>> hold() const;
+  // The same for a table that is to be made, before its first file is written.
+  Result<std::shared_ptr<HeldDirectory>> begin() const;
+
   // Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
   // version exists already.
   Result<std::optional<ManifestLocation>> publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                  NamingScheme scheme) const;
+                                                  NamingScheme scheme, HeldDirectory* folder = nullptr) const;
 
   // Before the table's folder is removed: what is known of it outside the store.
   Result<> forget() const;

@@ -7,6 +7,7 @@
 
 #include "platform/store/url.h"
 #include "tamber-table/versions.h"
+#include "tamber/commit/backoff.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -61,19 +62,19 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
 
   auto url = Url::parse(uri);
   if (url && url->scheme.size() > 1) {
+    // Tables' URLs are made by adding to this one, which would all go into the fragment.
+    if (!url->fragment.empty()) return fail(kInvalidInput, "the location of a database has no fragment: " + uri);
     database->query_ = TRY(table_query(url->query));
     url->query.clear();
     database->uri_ = url->text();
     database->store_options_.storage_options = std::move(options.storage_options);
   } else {
     // The working directory may change; the database stays where it is.
-    std::error_code error;
-    auto path = std::filesystem::absolute(uri, error);
-    if (error) return fail(kCreateDir, uri, error.message());
-    database->uri_ = path.lexically_normal().string();
+    auto place = TRY(reported(database->session_->stores->resolve(uri.empty() ? "." : uri)));
+    database->uri_ = file_name(place.path);
   }
-  database->location_ =
-      TRY(reported(database->stores_->resolve(database->with_query(database->uri_), database->store_options_)));
+  database->location_ = TRY(
+      reported(database->session_->stores->resolve(database->with_query(database->uri_), database->store_options_)));
   auto made = database->location_.store->client().make_directory(database->location_.path);
   if (!made) return fail(kCreateDir, uri, made.error().message());
   return database;
@@ -91,16 +92,18 @@ std::string Database::with_query(std::string uri) const {
   return query_ && !query_->empty() ? std::move(uri) + "?" + *query_ : uri;
 }
 
-// Each table has caches of its own: one that is dropped and made again must not meet what was read of the old one.
-OpenOptions Database::open_options() const {
-  return {.store = store_options_, .session = std::make_shared<Session>(stores_)};
-}
+OpenOptions Database::open_options() const { return {.store = store_options_, .session = session_}; }
 
 Result<std::vector<std::string>> Database::table_names() {
+  // Who wrote to a table while it was dropped may have left files behind, but no version.
+  auto is_ghost = [&](const StorePath& folder) {
+    auto held = Versions(location_.store, folder).hold();
+    return !held && is_not_found(held.error());
+  };
   auto entries = TRY(reported(location_.store->read_directory(location_.path)));
   std::vector<std::string> names;
   for (std::string& entry : entries)
-    if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix))
+    if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
       names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
   std::ranges::sort(names);
   return names;
@@ -123,11 +126,18 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
                    .v2_manifest_paths = new_table_v2_manifests_,
                    .open = open_options()});
   };
+  // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or change
+  // it, or drop it.
+  auto again = [&](const Error& error) {
+    return (error.is(kDatasetAlreadyExists) && mode != WriteMode::Create) || error.is(kRetryableCommitConflict) ||
+           error.is(kDatasetNotFound);
+  };
+  Backoff backoff;
   auto dataset = write();
-  // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one.
-  for (int tries = 3; !dataset && dataset.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create && tries;
-       --tries)
+  for (int tries = 20; !dataset && again(dataset.error()) && tries; --tries) {
+    backoff.wait();
     dataset = write();
+  }
   if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
   return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
 }

@@ -35,7 +35,7 @@ class Database {
 
   std::string uri_;                   // without its query
   std::optional<std::string> query_;  // what every table's URI ends with
-  std::shared_ptr<ObjectStoreRegistry> stores_ = std::make_shared<ObjectStoreRegistry>();
+  SessionPtr session_ = std::make_shared<Session>();
   StoreOptions store_options_;
   StoreLocation location_;
   std::optional<std::chrono::nanoseconds> check_interval_;

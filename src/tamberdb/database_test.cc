@@ -7,9 +7,11 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <latch>
 #include <thread>
 
 #include "platform/arrow/text.h"
+#include "platform/base/environment.h"
 #include "platform/base/random.h"
 #include "tamberdb/error.h"
 
@@ -184,6 +186,60 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
   }
 }
 
+// Of a table that is dropped while others write to it or make it anew, all is there afterwards or nothing.
+TEST_F(Databases, DropAndWriteAtTheSameMoment) {
+  auto database = connect();
+  for (int round = 0; round < 30; ++round) {
+    auto table = create(*database, "t", R"([{"id":1}])", WriteMode::Overwrite).value();
+    std::latch start(3);
+    auto at_once = [&](auto work) {
+      return std::jthread([&start, work] {
+        start.arrive_and_wait();
+        std::this_thread::sleep_for(std::chrono::microseconds(platform::random_below(3000)));
+        work();
+      });
+    };
+    auto dropping = at_once([&] { EXPECT_TRUE(database->drop_table("t")); });
+    auto adding = at_once([&] { (void)add(*table, R"([{"id":2}])"); });
+    auto creating = at_once([&] { (void)create(*database, "t", R"([{"id":3}])"); });
+    dropping.join();
+    adding.join();
+    creating.join();
+    bool listed = !database->table_names().value().empty();
+    auto left = database->open_table("t");
+    ASSERT_EQ(listed, left.has_value()) << round;
+    if (left) {
+      ASSERT_EQ(ids(left), "3") << round;
+    }
+  }
+}
+
+// What a table is, its versions say. The times of files say nothing.
+TEST_F(Databases, HandlesKnowTheirTableWhateverItsFilesLookLike) {
+  auto database = connect();
+  auto old = create(*database, "t", R"([{"id":1}])").value();
+  const std::string manifest = folder_ + "/t.tamber/_versions/1.manifest";
+  std::filesystem::last_write_time(manifest, std::filesystem::file_time_type::clock::now());
+  EXPECT_TRUE(old->update({}, {{"id", "id + 1"}}));
+
+  auto second = create(*database, "t2", R"([{"id":1}])").value();
+  const std::string other = folder_ + "/t2.tamber/_versions/1.manifest";
+  auto time = std::filesystem::last_write_time(other);
+  ASSERT_TRUE(database->drop_table("t2"));
+  ASSERT_TRUE(create(*database, "t2", R"([{"id":5}])"));
+  std::filesystem::last_write_time(other, time);
+  EXPECT_FALSE(add(*second, R"([{"id":2}])"));
+  EXPECT_EQ(ids(database->open_table("t2")), "5");
+}
+
+TEST_F(Databases, RemoveWhatAnInterruptedDropLeft) {
+  auto database = connect();
+  ASSERT_TRUE(create(*database, "t", R"([{"id":1}])"));
+  std::filesystem::rename(folder_ + "/t.tamber", folder_ + "/.tmp" + make_uuid_text() + "-t.tamber");
+  connect();
+  EXPECT_TRUE(std::filesystem::is_empty(folder_));
+}
+
 TEST_F(Databases, AddNoRowsWhoseEmbeddingsNobodyComputes) {
   const std::pair<const char*, const char*> cases[] = {
       {"[]", ""},
@@ -252,6 +308,14 @@ TEST_F(Databases, StayWhereTheyWereConnected) {
   std::filesystem::current_path(before);
   ASSERT_TRUE(create(*database, "t", R"([{"id":1}])"));
   EXPECT_TRUE(std::filesystem::exists(folder_ + "/here/t.tamber"));
+  std::filesystem::current_path(folder_ + "/here");
+  auto current = Database::connect("", {});
+  std::filesystem::current_path(before);
+  ASSERT_TRUE(current);
+  EXPECT_EQ(ids((*current)->open_table("t")), "1");
+  platform::ScopedEnvironment home("HOME", folder_);
+  EXPECT_EQ(ids(Database::connect("~/here", {}).value()->open_table("t")), "1");
+  EXPECT_FALSE(Database::connect("file://" + folder_ + "/here#x", {}));
   EXPECT_EQ(ids(database->open_table("t")), "1");
 }
 

@@ -8,7 +8,6 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
-#include "tamber-table/versions.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/update.h"
@@ -50,21 +49,6 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
                       .only_indexed = request.only_indexed};
 }
 
-// Writing to a table that was dropped would fail in the end, but leave a folder that looks like a table. Another one
-// may also have taken its place.
-Result<> check_not_dropped(const Dataset& dataset) {
-  auto gone = [](const auto& found) { return !found && is_not_found(found.error()); };
-  auto known = dataset.place()->versions.find(dataset.version(), dataset.location().scheme);
-  bool dropped = known && known->etag != dataset.location().etag;
-  if (gone(known)) {
-    // An old version may be cleaned up and the table still be there.
-    auto latest = dataset.place()->versions.latest();
-    dropped = gone(latest) || (latest && latest->version < dataset.version());
-  }
-  if (dropped) return fail(kDatasetNotFound, dataset.base().text(), "the table was dropped");
-  return {};
-}
-
 }  // namespace
 
 Result<Dataset> Table::current() {
@@ -92,7 +76,8 @@ template <class Write>
 Result<> Table::write(Write&& write) {
   std::lock_guard lock(writer_);
   Dataset dataset = TRY(current());
-  TRY(reported(check_not_dropped(dataset)));
+  // It would fail in the end, but leave a folder that looks like a table.
+  TRY(reported(dataset.check_not_dropped()));
   Backoff backoff;
   for (int attempt = 1;; ++attempt) {
     Result<Dataset> written = write(dataset);
@@ -103,7 +88,7 @@ Result<> Table::write(Write&& write) {
     bool retry = written.error().is(kRetryableCommitConflict);
     if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
     if (retry && attempt < kAttempts) backoff.wait();
-    TRY(reported(check_not_dropped(dataset)));
+    TRY(reported(dataset.check_not_dropped()));
     // The next write through this table, too, must not start from before the other's.
     Dataset latest = TRY(reported(dataset.latest()));
     install(latest, dataset);

@@ -1,7 +1,5 @@
 #include "ffi/node/promises.h"
 
-#include "tamber-core/cache.h"
-
 namespace tamber::node {
 
 // The way to one JavaScript environment. Our threads may still work when it ends; then its function must not be touched
@@ -11,7 +9,6 @@ struct Channel {
   napi_threadsafe_function function = nullptr;  // null once the environment ends
   // JavaScript thread only:
   size_t open_promises = 0;
-  int64_t reported = 0;  // bytes, see report_memory()
 };
 
 // What travels back.
@@ -22,15 +19,6 @@ struct Settlement {
 };
 
 namespace {
-
-// What tables keep of their files lies outside of JavaScript's heap. Its collector has to hear of that, or it sees no
-// reason to look for handles that nobody uses any more until memory has run out.
-void report_memory(napi_env env, Channel& channel) {
-  auto now = static_cast<int64_t>(CacheStore::weight_of_all());
-  int64_t ignored;
-  if (now != channel.reported) napi_adjust_external_memory(env, now - channel.reported, &ignored);
-  channel.reported = now;
-}
 
 void settle_now(napi_env env, napi_value, void*, void* data) {
   std::unique_ptr<Settlement> settlement(static_cast<Settlement*>(data));
@@ -50,7 +38,6 @@ void settle_now(napi_env env, napi_value, void*, void* data) {
     napi_reject_deferred(env, settlement->deferred, reason);
   }
   Channel& channel = *settlement->channel;
-  report_memory(env, channel);
   if (--channel.open_promises == 0 && channel.function) napi_unref_threadsafe_function(env, channel.function);
 }
 

@@ -25,6 +25,7 @@ inline constexpr Setting kCpuThreads{"TAMBER_CPU_THREADS", 0, 1, 1024};  // as m
 inline constexpr Setting kReservedCores{"TAMBER_IO_CORE_RESERVATION"};
 inline constexpr Setting kMostIoThreads{"TAMBER_PROCESS_IO_THREADS_LIMIT", 128};
 inline constexpr Setting kQueryMemory{"TAMBER_MEM_POOL_SIZE", 100 << 20, 1};
+inline constexpr Setting kCacheBytes{"TAMBER_CACHE_SIZE", 1 << 30};
 inline constexpr const char* kNoSpilling = "TAMBER_BYPASS_SPILLING";  // set to anything: queries may use any memory
 
 // Reads and writes of objects.

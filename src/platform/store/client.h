@@ -49,7 +49,7 @@ struct ObjectInfo {
   StorePath path;
   uint64_t size = 0;
   std::chrono::system_clock::time_point modified;
-  // Changes with the object. One text from every call, without quotes; empty when the store has none.
+  // Changes with the object. One text from every call, without quotes; empty when the store has none, as files.
   std::string etag;
 };
 
@@ -73,6 +73,15 @@ class Upload {
 
   // When all parts are there. Returns the e-tag.
   virtual Result<std::string> finish() = 0;
+};
+
+// A directory as it is: what is put here never reaches another one that took its name meanwhile.
+class HeldDirectory {
+ public:
+  virtual ~HeldDirectory() = default;
+
+  // Like StoreClient::put, never replacing. kObjectNotFound once the directory is removed.
+  virtual Result<std::string> put_new(std::string_view name, const Buffer& bytes) = 0;
 };
 
 class StoreClient {
@@ -103,8 +112,11 @@ class StoreClient {
   // With everything below it. Never the root.
   virtual Result<> remove_directory(const StorePath& path) = 0;
 
-  // Makes a directory where the store has such a thing, with those above it. Objects need none.
+  // Makes a directory where the store has such a thing, with those above it. Objects need none. Also frees the space of
+  // directories in it whose removal was broken off.
   virtual Result<> make_directory(const StorePath&) { return {}; }
+  // kObjectNotFound when it isn't there. Null where directories are but parts of names.
+  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&) { return nullptr; }
 
   // All objects below the directory, at any depth; none when it does not exist. A store that lists in order begins
   // behind the path text `after`. The local store also reports what is being written or was left by a crash, under

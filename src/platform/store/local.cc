@@ -11,6 +11,7 @@
 
 #include <filesystem>
 
+#include "platform/base/log.h"
 #include "platform/base/random.h"
 #include "platform/store/client.h"
 #include "platform/store/file.h"
@@ -18,6 +19,7 @@
 namespace tamber::platform {
 namespace {
 
+constexpr std::string_view kTarget = "tamber::store";
 constexpr std::string_view kTemporary = ".tmp";
 
 // A name for what is still being made. It keeps the end of the final one, because cleanup goes by extensions.
@@ -28,24 +30,39 @@ StorePath temporary_name(const StorePath& path) {
   return path.parent().child(std::string(kTemporary) + make_uuid_text() + "-" + std::string(name));
 }
 
+// Without an e-tag: the times of files are too coarse to tell one from the next.
 ObjectInfo info_of(const StorePath& path, const struct stat& info) {
-  auto size = static_cast<uint64_t>(info.st_size);
   auto modified = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
-  auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(modified).count();
-  char etag[64];
-  snprintf(etag, sizeof etag, "0-%llx-%llx", static_cast<unsigned long long>(std::max<long long>(microseconds, 0)),
-           static_cast<unsigned long long>(size));
-  return {path, size, std::chrono::system_clock::time_point(modified), etag};
+  return {path, static_cast<uint64_t>(info.st_size), std::chrono::system_clock::time_point(modified), {}};
 }
 
-Result<> sync_directory(const StorePath& path) {
-  Descriptor directory(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!directory) return std::unexpected(file_error(path, "opening the directory to sync it", errno));
-  // Some file systems have nothing to sync in a directory and say so.
-  if (::fsync(directory.get()) != 0 && errno != EINVAL)
-    return std::unexpected(file_error(path, "syncing the directory", errno));
-  return {};
-}
+// A directory held open, so that what happens in it can't fail for want of a descriptor, or meet another directory that
+// took its name.
+class Directory {
+ public:
+  static Result<Directory> open(const StorePath& path) {
+    Descriptor directory(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!directory) return std::unexpected(file_error(path, "opening the directory", errno));
+    return Directory(path, std::move(directory));
+  }
+  // Makes it when it is missing, with those above it.
+  static Result<Directory> make(const StorePath& path, bool durable);
+
+  int get() const { return descriptor_.get(); }
+  const StorePath& path() const { return path_; }
+
+  Result<> sync() const {
+    // Some file systems have nothing to sync in a directory and say so.
+    if (::fsync(descriptor_.get()) == 0 || errno == EINVAL) return {};
+    return std::unexpected(file_error(path_, "syncing the directory", errno));
+  }
+
+ private:
+  Directory(StorePath path, Descriptor descriptor) : path_(std::move(path)), descriptor_(std::move(descriptor)) {}
+
+  StorePath path_;
+  Descriptor descriptor_;
+};
 
 Result<> make_directories(const StorePath& path, bool durable) {
   auto name = file_name(path);
@@ -55,37 +72,34 @@ Result<> make_directories(const StorePath& path, bool durable) {
     made = ::mkdir(name.c_str(), 0777);
   }
   if (made != 0 && errno != EEXIST) return std::unexpected(file_error(path, "creating the directory", errno));
-  return made == 0 && durable ? sync_directory(path.parent()) : Result<>();
+  return made == 0 && durable ? TRY(Directory::open(path.parent())).sync() : Result<>();
 }
 
-// Runs a system call that creates an entry at `path`, and again when the directory had to be made first. Returns 0 or
-// the call's errno.
-template <class Call>
-Result<int> creating(const StorePath& path, bool durable, Call call) {
-  if (call() >= 0) return 0;
-  if (errno != ENOENT) return errno;
-  TRY(make_directories(path.parent(), durable));
-  return call() >= 0 ? 0 : errno;
+Result<Directory> Directory::make(const StorePath& path, bool durable) {
+  auto directory = open(path);
+  if (directory || !directory.error().is(kObjectNotFound)) return directory;
+  TRY(make_directories(path, durable));
+  return open(path);
 }
 
-int rename_new(const char* from, const char* to) {
-  if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+int rename_new(int from_directory, const char* from, int to_directory, const char* to) {
+  if (::renameat2(from_directory, from, to_directory, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
   // The file system doesn't know the flag; a hard link never replaces either.
-  if (::link(from, to) != 0) return -1;
-  ::unlink(from);
+  if (::linkat(from_directory, from, to_directory, to, 0) != 0) return -1;
+  ::unlinkat(from_directory, from, 0);
   return 0;
 }
 
-Result<> move_file(const StorePath& from, const StorePath& to, IfExists if_exists, bool durable) {
-  auto source = file_name(from), target = file_name(to);
-  int code = TRY(creating(to, durable, [&] {
-    return if_exists == IfExists::Replace ? ::rename(source.c_str(), target.c_str())
-                                          : rename_new(source.c_str(), target.c_str());
-  }));
-  if (code == ENOENT) return std::unexpected(file_error(from, "renaming", code));
-  if (code != 0) return std::unexpected(file_error(to, "renaming to this name", code));
-  return durable ? sync_directory(to.parent()) : Result<>();
+// Gives a file of one directory a name in another, or the same.
+Result<> move_file(const Directory& from, const StorePath& source, const Directory& to, const StorePath& target,
+                   IfExists if_exists) {
+  std::string old_name(source.name()), new_name(target.name());
+  int done = if_exists == IfExists::Replace ? ::renameat2(from.get(), old_name.c_str(), to.get(), new_name.c_str(), 0)
+                                            : rename_new(from.get(), old_name.c_str(), to.get(), new_name.c_str());
+  if (done == 0) return {};
+  if (errno == ENOENT) return std::unexpected(file_error(source, "renaming", errno));
+  return std::unexpected(file_error(target, "renaming to this name", errno));
 }
 
 // A file in the making.
@@ -93,17 +107,20 @@ class NewFile final : public Upload {
  public:
   static Result<std::unique_ptr<NewFile>> create(const StorePath& path, bool durable) {
     if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    return create(std::make_shared<const Directory>(TRY(Directory::make(path.parent(), durable))), path, durable);
+  }
+  static Result<std::unique_ptr<NewFile>> create(std::shared_ptr<const Directory> directory, const StorePath& path,
+                                                 bool durable) {
     auto temporary = temporary_name(path);
-    int fd = -1;
-    int code = TRY(creating(path, durable, [&] {
-      return fd = ::open(file_name(temporary).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    }));
-    if (code != 0) return std::unexpected(file_error(path, "creating", code));
-    return std::unique_ptr<NewFile>(new NewFile(path, std::move(temporary), Descriptor(fd), durable));
+    Descriptor file(::openat(directory->get(), std::string(temporary.name()).c_str(),
+                             O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!file) return std::unexpected(file_error(path, "creating", errno));
+    return std::unique_ptr<NewFile>(
+        new NewFile(std::move(directory), path, std::move(temporary), std::move(file), durable));
   }
 
   ~NewFile() override {
-    if (!published_) ::unlink(file_name(temporary_).c_str());
+    if (!published_) ::unlinkat(directory_->get(), std::string(temporary_.name()).c_str(), 0);
   }
 
   Result<> write(uint64_t offset, std::span<const uint8_t> bytes) {
@@ -130,22 +147,49 @@ class NewFile final : public Upload {
 
   Result<std::string> publish(IfExists if_exists) {
     if (durable_ && ::fsync(file_.get()) != 0) return std::unexpected(file_error(path_, "syncing", errno));
-    struct stat info;
-    if (::fstat(file_.get(), &info) != 0) return std::unexpected(file_error(path_, "reading the size", errno));
-    TRY(move_file(temporary_, path_, if_exists, durable_));
+    TRY(move_file(*directory_, temporary_, *directory_, path_, if_exists));
     published_ = true;
-    return info_of(path_, info).etag;
+    if (!durable_) return "";
+    auto synced = directory_->sync();
+    if (synced) return "";
+    // Others may have seen by now who was the first. That can't be taken back, so it is no failure.
+    if (if_exists == IfExists::Replace) return std::unexpected(std::move(synced).error());
+    log_warning(kTarget, "{} is there, but might not survive a power cut: {}", file_name(path_),
+                synced.error().display());
+    return "";
   }
 
  private:
-  NewFile(StorePath path, StorePath temporary, Descriptor file, bool durable)
-      : path_(std::move(path)), temporary_(std::move(temporary)), file_(std::move(file)), durable_(durable) {}
+  NewFile(std::shared_ptr<const Directory> directory, StorePath path, StorePath temporary, Descriptor file,
+          bool durable)
+      : directory_(std::move(directory)),
+        path_(std::move(path)),
+        temporary_(std::move(temporary)),
+        file_(std::move(file)),
+        durable_(durable) {}
 
+  std::shared_ptr<const Directory> directory_;
   StorePath path_;
   StorePath temporary_;
   Descriptor file_;
   bool durable_;
   bool published_ = false;
+};
+
+class LocalFolder final : public HeldDirectory {
+ public:
+  LocalFolder(Directory directory, bool durable)
+      : directory_(std::make_shared<const Directory>(std::move(directory))), durable_(durable) {}
+
+  Result<std::string> put_new(std::string_view name, const Buffer& bytes) override {
+    auto file = TRY(NewFile::create(directory_, directory_->path().child(name), durable_));
+    TRY(file->write(0, bytes.bytes()));
+    return file->publish(IfExists::Fail);
+  }
+
+ private:
+  std::shared_ptr<const Directory> directory_;
+  bool durable_;
 };
 
 // Calls use(name, type) for each entry, type being DT_DIR, DT_REG or DT_LNK, until it returns false. A directory that
@@ -244,7 +288,11 @@ class LocalStore final : public StoreClient {
   }
 
   Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    return move_file(from, to, if_exists, durable_);
+    if (from.is_root() || to.is_root()) return fail(kInvalidPath, "", "an object needs a name");
+    auto source = TRY(Directory::open(from.parent()));
+    auto target = TRY(Directory::make(to.parent(), durable_));
+    TRY(move_file(source, from, target, to, if_exists));
+    return durable_ ? target.sync() : Result<>();
   }
 
   Result<> remove(const StorePath& path) override {
@@ -254,26 +302,27 @@ class LocalStore final : public StoreClient {
 
   Result<> remove_directory(const StorePath& path) override {
     if (path.is_root()) return fail(kInvalidPath, "", "the root of the file system is not removed");
-    // First out of sight at once, so that a crash never leaves half a directory under its name.
+    auto parent = Directory::open(path.parent());
+    if (!parent) return std::unexpected(file_error(path, "removing", ENOENT));
+    // First out of sight at once, so that nobody ever sees half a directory under its name.
     auto doomed = temporary_name(path);
-    if (::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0) {
-      if (durable_) TRY(sync_directory(path.parent()));
-    } else if (errno == ENOENT || errno == ENOTDIR) {
-      return std::unexpected(file_error(path, "removing", errno));
-    } else {
-      doomed = path;  // a mount point, for example
+    if (::rename(file_name(path).c_str(), file_name(doomed).c_str()) != 0) {
+      if (errno == ENOENT || errno == ENOTDIR) return std::unexpected(file_error(path, "removing", errno));
+      return remove_all(path);  // a mount point, for example
     }
-    std::error_code error;
-    std::filesystem::remove_all(file_name(doomed), error);
-    if (error) {
-      // What is left shows again, so that it can be removed when the reason is gone.
-      if (doomed != path) ::rename(file_name(doomed).c_str(), file_name(path).c_str());
-      return std::unexpected(file_error(path, "removing", error.value()));
-    }
-    return {};
+    auto synced = durable_ ? parent->sync() : Result<>();
+    if (!synced) log_warning(kTarget, "{}", synced.error().display());
+    return remove_doomed(path.parent());
   }
 
-  Result<> make_directory(const StorePath& path) override { return make_directories(path, durable_); }
+  Result<> make_directory(const StorePath& path) override {
+    TRY(make_directories(path, durable_));
+    return remove_doomed(path);
+  }
+
+  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path) override {
+    return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_);
+  }
 
   Result<> list(const StorePath& directory, std::string_view, const Visit& visit) override {
     std::vector<StorePath> directories{directory};
@@ -312,6 +361,29 @@ class LocalStore final : public StoreClient {
   }
 
  private:
+  static Result<> remove_all(const StorePath& path) {
+    std::error_code error;
+    // Who holds a directory may still put something into it, or somebody else be removing it too.
+    for (int tries = 10; tries; --tries) {
+      std::filesystem::remove_all(file_name(path), error);
+      if (!error) return {};
+    }
+    return std::unexpected(file_error(path, "removing", error.value()));
+  }
+
+  // What remove_directory() has taken out of sight, here or in a process that was killed meanwhile. Nothing else makes
+  // directories of such names. It is gone for everybody, so whatever of it can't be removed now is no failure.
+  static Result<> remove_doomed(const StorePath& directory) {
+    constexpr size_t kUuid = 36;
+    return each_entry(directory, [&](std::string_view name, unsigned char type) {
+      size_t dash = kTemporary.size() + kUuid;
+      if (type == DT_DIR && name.starts_with(kTemporary) && name.size() > dash && name[dash] == '-')
+        if (auto removed = remove_all(directory.child(name)); !removed)
+          log_warning(kTarget, "a removed directory still takes space: {}", removed.error().display());
+      return true;
+    });
+  }
+
   const bool durable_;
 };
 

@@ -24,6 +24,7 @@ namespace {
 
 std::vector<std::string>* calls = nullptr;
 int fsync_failure = 0;
+bool only_directories_fail = false;
 bool old_file_system = false;  // renames know no flags
 
 std::string name_of(int fd) { return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fd)).filename(); }
@@ -36,7 +37,8 @@ void note(std::string call) {
 
 extern "C" int fsync(int fd) {
   if (calls) note("sync " + name_of(fd));
-  if (fsync_failure) {
+  struct stat info;
+  if (fsync_failure && (!only_directories_fail || (::fstat(fd, &info) == 0 && S_ISDIR(info.st_mode)))) {
     errno = fsync_failure;
     return -1;
   }
@@ -132,7 +134,7 @@ TEST_P(Store, KeepsObjects) {
   }
 
   EXPECT_TRUE(store->put(path, bytes("other")));
-  EXPECT_NE(store->head(path)->etag, *etag);
+  EXPECT_TRUE(etag->empty() || store->head(path)->etag != *etag);
   EXPECT_TRUE(store->remove(path));
   // Some stores don't say whether there was anything.
   if (auto again = store->remove(path); !again || !store->traits().remote) {
@@ -248,6 +250,7 @@ class LocalStore : public testing::Test {
   ~LocalStore() override {
     calls = nullptr;
     fsync_failure = 0;
+    only_directories_fail = false;
     old_file_system = false;
   }
   std::vector<std::string> files() {
@@ -309,6 +312,26 @@ TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
   EXPECT_TRUE(store->head(path.child("below")).error().is(kObjectNotFound));
   EXPECT_TRUE(store->remove_directory(path.child("below")).error().is(kObjectNotFound));
   EXPECT_EQ(text_of(*store, path), "abc");
+}
+
+// Others go by who made an object first, so from then on there is no failure.
+TEST_F(LocalStore, WhatIsMadeIsMade) {
+  fsync_failure = EIO;
+  only_directories_fail = true;
+  EXPECT_FALSE(store->put(path, bytes("abc")));
+  EXPECT_TRUE(store->put(path.parent().child("new"), bytes("abc"), IfExists::Fail));
+  fsync_failure = 0;
+
+  auto table = directory.path().child("t");
+  ASSERT_TRUE(store->make_directory(table));
+  auto held = *store->hold(table);
+  EXPECT_TRUE(held->put_new("1", bytes("abc")));
+  EXPECT_TRUE(held->put_new("1", bytes("x")).error().is(kObjectExists));
+  ASSERT_TRUE(store->remove_directory(table));
+  ASSERT_TRUE(store->make_directory(table));  // another one
+  EXPECT_TRUE(held->put_new("2", bytes("abc")).error().is(kObjectNotFound));
+  EXPECT_EQ(all_below(*store, table), Names{});
+  EXPECT_TRUE(store->hold(table.child("missing")).error().is(kObjectNotFound));
 }
 
 TEST_F(LocalStore, NeverReplacesOnOldFileSystemsEither) {

@@ -4,12 +4,12 @@
 #include <fmt/ranges.h>
 
 #include "platform/base/log.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/conflict.h"
 #include "tamber/commit/migrate.h"
 #include "tamber/commit/next_version.h"
-#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
@@ -22,13 +22,16 @@ struct Published {
   std::shared_ptr<const Transaction> transaction;
 };
 
+std::unexpected<Error> dropped(const StorePath& base) {
+  return fail(kDatasetNotFound, base.text(), "the table was dropped");
+}
+
 // What others made of the table after a version, oldest first.
 Result<std::vector<Published>> published_after(const Dataset& known) {
   auto locations = TRY(known.place()->versions.list(known.version()));
   // Somebody may have dropped the table, and perhaps made another one in its place.
-  if (locations.empty() || (locations[0].version == known.version() && locations[0].etag != known.location().etag))
-    return fail(kDatasetNotFound, known.base().text(),
-                fmt::format("version {} is no longer there: the table was dropped", known.version()));
+  if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))
+    return dropped(known.base());
 
   // Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
   // version the question does not arise.
@@ -96,11 +99,15 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
   auto& removed = deletion ? deletion->deleted_fragment_ids : update->removed_fragment_ids;
   for (auto& [fragment, offsets] : own) {
     auto joined = TRY(fragment.delete_rows(offsets));
-    std::erase_if(updated, [&](const Fragment& record) { return record.id == fragment.id(); });
-    if (joined)
-      updated.push_back(std::move(*joined));
-    else
+    auto record = std::ranges::find(updated, fragment.id(), &Fragment::id);
+    if (!joined) {
+      if (record != updated.end()) updated.erase(record);
       removed.push_back(fragment.id());
+    } else if (record != updated.end()) {
+      record->deletion_file = joined->deletion_file;  // the write may have given it new columns, too
+    } else {
+      updated.push_back(std::move(*joined));
+    }
   }
   return {};
 }
@@ -108,8 +115,7 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
 Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   Dataset old = TRY(newest.checkout(version));
   TRY(old.manifest()->check_writable());
-  IndexList indices = TRY(old.indices());
-  NextVersion next{*old.manifest(), *indices};
+  NextVersion next{*old.manifest(), *old.indices()};
   next.manifest.version = newest.version() + 1;
   // Ids that were used once are never given to other rows.
   next.manifest.max_fragment_id = std::max(old.manifest()->max_fragment_id, newest.manifest()->max_fragment_id);
@@ -126,24 +132,26 @@ uint64_t now() {
 // Nothing when somebody else published this version first.
 Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
                                        const Transaction& transaction, const std::string& transaction_file,
-                                       NamingScheme scheme) {
+                                       NamingScheme scheme, HeldDirectory* folder) {
   next.manifest.transaction_file = transaction_file;
   next.manifest.timestamp = now();
-  auto location = TRY(place->versions.publish(next.manifest, next.indices, scheme));
+  auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
+  if (!published && is_not_found(published.error())) return dropped(place->base);
+  auto location = TRY(std::move(published));
   if (!location) return std::nullopt;
-  if (std::string key = location->cache_key(); !key.empty())
-    place->cache.put<Transaction>(key, std::make_shared<const Transaction>(transaction));
-  Dataset dataset(place, std::make_shared<const Manifest>(std::move(next.manifest)), *std::move(location));
-  dataset.remember(std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)));
-  return dataset;
+  if (!location->etag.empty())
+    place->cache.put<Transaction>(location->etag, std::make_shared<const Transaction>(transaction));
+  return Dataset(place,
+                 {std::make_shared<const Manifest>(std::move(next.manifest)),
+                  std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)), *std::move(location)});
 }
 
-void clean_up(const Dataset& published) {
-  auto& session = *published.session();
+void clean_up(const Dataset& before, const Manifest& published) {
+  auto& session = *before.session();
   if (!session.clean_up) return;
-  auto due = cleanup_due(*published.manifest());
+  auto due = cleanup_due(published);
   Result<> done = due ? Result<>() : std::unexpected(due.error());
-  if (due && *due) done = session.clean_up(published, **due);
+  if (due && *due) done = session.clean_up(before, **due);
   if (!done) log(LogLevel::Error, kTarget, "Error encountered during auto_cleanup_hook: {}", done.error().display());
 }
 
@@ -171,6 +179,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 
   std::string transaction_file;
   for (uint32_t attempt = 0;; ++attempt) {
+    // From here on, a table that takes the place of this one is out of reach.
+    auto folder = newest.place()->versions.hold();
+    if (!folder && is_not_found(folder.error())) return dropped(newest.base());
+    auto held = TRY(std::move(folder));
     // Over a network, what we did travels while we learn what others did.
     std::optional<Task<std::string>> writing;
     if (transaction_file.empty() && newest.store()->traits().remote)
@@ -209,14 +221,15 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 
     auto* restore = std::get_if<op::Restore>(&transaction.operation);
     NextVersion next = TRY(restore ? restored_version(newest, restore->version)
-                                   : next_version(transaction, newest.manifest().get(), *TRY(newest.indices()),
+                                   : next_version(transaction, newest.manifest().get(), *newest.indices(),
                                                   {.storage_version = options.storage_version}));
     TRY(complete_fragments(newest, next.manifest));
     repair_field_ids(next.manifest);
     TRY(check_storage_version(next.manifest));
-    auto made = TRY(publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme));
+    auto made = TRY(
+        publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
     if (made) {
-      clean_up(*made);
+      clean_up(newest, *made->manifest());
       return *std::move(made);
     }
     backoff.wait();
@@ -233,13 +246,15 @@ Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOpt
     return fail(kDatasetNotFound, place->base.text(),
                 "The dataset must already exist unless the operation is Overwrite");
   if (transaction.blobs) return fail(kNotSupported, "blob columns");
+  auto folder = options.folder ? options.folder : TRY(place->versions.begin());
   std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
   NextVersion first =
       TRY(next_version(transaction, nullptr, {},
                        {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));
   uint64_t version = first.manifest.version;
   NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
-  if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme))) return *std::move(made);
+  if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get())))
+    return *std::move(made);
   // Perhaps our own, and only the answer got lost.
   if (auto there = place->versions.find(version, scheme))
     if (auto made_it = Dataset::transaction_of(*place, *there); made_it && (*made_it)->uuid == transaction.uuid)

@@ -31,12 +31,14 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
 struct CreateOptions {
   OpenOptions open = {};
   CommitOptions commit = {};
+  // From Versions::begin(), for who writes data files first.
+  std::shared_ptr<HeldDirectory> folder = {};
   bool v2_manifest_paths = false;  // names that list newest first
   bool stable_row_ids = false;
 };
 
 // Makes a table: the transaction, an Overwrite, becomes its first version. kDatasetAlreadyExists when one is there; of
-// several that make it at once, one succeeds.
+// several that make it at once, one succeeds. kDatasetNotFound when what was there of it was dropped meanwhile.
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options = {});
 
 }  // namespace tamber

@@ -82,6 +82,7 @@ TEST_F(Commit, DamagedManifestsAreErrors) {
     damaged.append(good.text());
     damaged.data()[at] ^= 0x55;
     ASSERT_TRUE(table.store()->put(table.location().path, std::move(damaged).freeze()));
+    table.cache().clear();
     (void)Dataset::open(uri_);  // an error or another reading, never worse
   }
 }
@@ -290,11 +291,10 @@ TEST_F(Commit, WhicheverCallOfTheStoreFails) {
         Failure failure{.afterwards = afterwards};
         auto client = std::make_shared<FailingStore>(failure);
         auto referee = refereed ? std::make_shared<FailingReferee>(failure) : nullptr;
-        auto session = std::make_shared<Session>(std::make_shared<ObjectStoreRegistry>(), 0, 0);
         client->shape = {.lists_in_order = n % 2 == 0, .at_once = 4};
         auto place = std::make_shared<const Dataset::Place>(
-            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), referee), session,
-            session->metadata);
+            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), referee),
+            std::make_shared<Session>(), Cache::disabled());
         Manifest empty = version_of({});
         auto location = place->versions.publish(empty, {}, NamingScheme::V2).value();
         Dataset table = Dataset::load(place, *location).value();
@@ -316,6 +316,27 @@ TEST_F(Commit, WhicheverCallOfTheStoreFails) {
         failures += !made;  // reads are tried again
       }
   EXPECT_GT(failures, 20);
+}
+
+// An index that somebody builds meanwhile may still speak for the fragment that is gone.
+TEST_F(Commit, AnEmptiedTableGivesOutNewFragmentIds) {
+  auto table = append(create(uri_).value(), "a").value();
+  ASSERT_EQ(table.fragments()[0].id(), 0u);
+  table = commit(table, {table.version(), op::Delete{{}, {0}, "true"}}).value();
+  EXPECT_GT(append(table, "b").value().fragments()[0].id(), 0u);
+}
+
+TEST_F(Commit, JoinedDeletionsKeepTheColumnsOfTheSameWrite) {
+  auto table = append(create(uri_).value(), "a").value();
+  ASSERT_TRUE(change(table, "a", {1}));
+  Fragment record = *table.fragments()[0].delete_rows(std::vector<uint32_t>{2}).value();
+  record.files.push_back({.path = "new values", .fields = {2}, .column_indices = {0}, .version = {2, 0}, .size = 100});
+  CommitOptions options{.affected_rows = RowIdTreeMap()};
+  options.affected_rows->insert(row_address(0, 2));
+  auto joined = commit(table, {table.version(), op::Update{{}, {record}, {}}}, options);
+  ASSERT_TRUE(joined) << joined.error().display();
+  EXPECT_EQ(contents(*joined), "a-[1, 2]");
+  EXPECT_EQ(joined->fragments()[0].record().files.size(), 2u);
 }
 
 TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
@@ -342,7 +363,7 @@ TEST_F(Commit, CleansUpWhenTheTableAsksForIt) {
   Metadata config = {{"tamber.auto_cleanup.interval", "3"}, {"tamber.auto_cleanup.older_than", "2h"}};
   auto table = commit(uri_, {0, op::Overwrite{{}, schema_of({0}), config}}, options).value();
   for (int i = 0; i < 6; ++i) table = append(table, "a").value();
-  EXPECT_EQ(cleaned, (std::vector<uint64_t>{3, 6}));
+  EXPECT_EQ(cleaned, (std::vector<uint64_t>{2, 5}));  // versions 3 and 6 ask for it
 }
 
 }  // namespace

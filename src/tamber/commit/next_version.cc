@@ -305,6 +305,8 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   uint64_t max_id = next.max_fragment_id;
   if (!builder.fragments.empty()) max_id = std::max(max_id, builder.fragments.back().id);
   if (auto* reserve = std::get_if<op::ReserveFragments>(&operation)) max_id += reserve->num_fragments;
+  // That fragment 0 was there and went, 0 can't say.
+  if (max_id == 0 && builder.fragments.empty() && current && !current->fragments->empty()) max_id = 1;
   if (max_id > std::numeric_limits<uint32_t>::max())
     return fail(kInternalError, "the table has used up its fragment ids");
   next.max_fragment_id = static_cast<uint32_t>(max_id);

@@ -20,44 +20,70 @@ Result<Dataset> Dataset::open(std::string uri, const OpenOptions& options) {
 
 Result<std::shared_ptr<const Dataset::Place>> Dataset::Place::find(std::string uri, const OpenOptions& options) {
   SessionPtr session = options.session ? options.session : std::make_shared<Session>();
-  auto [store, base] = TRY(session->stores->resolve(uri, options.store));
-  Cache cache = session->metadata.with_prefix(uri);
+  auto [store, base, cache] = TRY(session->stores->resolve(uri, options.store));
   return std::make_shared<const Place>(std::move(uri), std::move(base), std::move(store), std::move(session),
                                        std::move(cache));
 }
 
-Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const ManifestLocation& location) {
-  std::string key = location.cache_key();
-  ManifestPtr manifest = key.empty() ? nullptr : place->cache.get<Manifest>(key);
-  if (manifest) return Dataset(std::move(place), std::move(manifest), location);
+// Of each table only the version that was met last stays in the cache: with every add they all grow.
+constexpr std::string_view kLastMet = "version";
 
+Dataset::Dataset(std::shared_ptr<const Place> place, Record record)
+    : Dataset(std::move(place), std::make_shared<const Record>(std::move(record))) {
+  cache().put(kLastMet, record_);
+}
+
+Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const ManifestLocation& location) {
+  if (auto known = place->cache.get<Record>(kLastMet)) {
+    Dataset dataset(place, std::move(known));
+    auto same = dataset.lies_at(location);
+    if (same && *same) return dataset;
+  }
   auto file = read_manifest(*place->store, location.path, location.size);
   if (!file) {
     if (!is_not_found(file.error())) return std::unexpected(std::move(file).error());
     return fail(kDatasetNotFound, location.path.text(), file.error().display());
   }
   TRY(file->manifest.check_readable());
-  Dataset dataset(std::move(place), std::make_shared<const Manifest>(std::move(file->manifest)), location);
-  dataset.remember(file->indices ? std::make_shared<const std::vector<IndexMetadata>>(*std::move(file->indices))
-                                 : nullptr);
-  return dataset;
+  return Dataset(std::move(place),
+                 Record{std::make_shared<const Manifest>(std::move(file->manifest)),
+                        std::make_shared<const std::vector<IndexMetadata>>(std::move(file->indices)), location});
 }
 
-void Dataset::remember(IndexList indices) const {
-  std::string key = location_->cache_key();
-  if (key.empty()) return;
-  cache().put<Manifest>(key, manifest_);
-  if (indices) session()->indices.put<std::vector<IndexMetadata>>(fmt::format("{}:{}", base().text(), key), indices);
+std::string Dataset::cache_key() const {
+  return fmt::format("{}/{}/{}", version(), manifest()->transaction_file.value_or(""), manifest()->timestamp);
+}
+
+Result<bool> Dataset::lies_at(const ManifestLocation& location) const {
+  if (location.version != version()) return false;
+  if (!location.etag.empty() && location.etag == this->location().etag) return true;
+  // Objects are also copied and touched, and files have no e-tags: what counts is what the version says of itself.
+  auto found = TRY(read_manifest_summary(*store(), location.path, location.size));
+  return found.transaction_file == manifest()->transaction_file.value_or("") &&
+         found.timestamp == manifest()->timestamp;
+}
+
+Result<> Dataset::check_not_dropped() const {
+  auto known = place_->versions.find(version(), location().scheme);
+  Result<bool> same = known ? lies_at(*known) : Result<bool>(std::unexpected(known.error()));
+  if (!same && is_not_found(same.error())) {
+    // An old version may be cleaned up and the table still be there.
+    auto latest = place_->versions.latest();
+    if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
+    same = latest && latest->version >= version();
+  }
+  if (TRY(std::move(same))) return {};
+  return fail(kDatasetNotFound, base().text(), "the table was dropped");
 }
 
 Result<Dataset> Dataset::checkout(uint64_t version) const {
   if (version == this->version()) return *this;
-  return load(place_, TRY(place_->versions.find(version, location_->scheme)));
+  return load(place_, TRY(place_->versions.find(version, location().scheme)));
 }
 
 Result<Dataset> Dataset::latest() const {
   auto location = TRY(place_->versions.latest());
-  if (location.version == version() && location.etag == location_->etag && !location.etag.empty()) return *this;
+  if (TRY(lies_at(location))) return *this;
   return load(place_, location);
 }
 
@@ -82,13 +108,13 @@ Result<std::vector<VersionInfo>> Dataset::versions() const {
 
 std::vector<FileFragment> Dataset::fragments() const {
   std::vector<FileFragment> fragments;
-  fragments.reserve(manifest_->fragments->size());
-  for (size_t i = 0; i < manifest_->fragments->size(); ++i) fragments.emplace_back(*this, i);
+  fragments.reserve(manifest()->fragments->size());
+  for (size_t i = 0; i < manifest()->fragments->size(); ++i) fragments.emplace_back(*this, i);
   return fragments;
 }
 
 std::optional<FileFragment> Dataset::fragment(uint64_t id) const {
-  auto& fragments = *manifest_->fragments;
+  auto& fragments = *manifest()->fragments;
   auto found = std::ranges::lower_bound(fragments, id, {}, &Fragment::id);
   // They are in the order of their ids, unless another writer left them in disorder.
   if (found == fragments.end() || found->id != id) found = std::ranges::find(fragments, id, &Fragment::id);
@@ -100,8 +126,7 @@ Result<uint64_t> Dataset::count_rows() const {
   uint64_t sum = 0;
   std::vector<FileFragment> unknown;
   for (auto& fragment : fragments()) {
-    auto rows = manifest_->writer_version ? fragment.record().live_rows() : std::nullopt;
-    if (rows)
+    if (auto rows = fragment.recorded_rows())
       sum += *rows;
     else
       unknown.push_back(fragment);
@@ -111,18 +136,7 @@ Result<uint64_t> Dataset::count_rows() const {
   return sum;
 }
 
-Result<IndexList> Dataset::indices() const {
-  std::string key = location_->cache_key();
-  if (!key.empty())
-    if (auto found = session()->indices.get<std::vector<IndexMetadata>>(fmt::format("{}:{}", base().text(), key)))
-      return found;
-  auto indices =
-      std::make_shared<const std::vector<IndexMetadata>>(TRY(read_indices(*store(), location_->path, *manifest_)));
-  remember(indices);
-  return indices;
-}
-
-Result<std::shared_ptr<const Transaction>> Dataset::transaction() const { return transaction_of(*place_, *location_); }
+Result<std::shared_ptr<const Transaction>> Dataset::transaction() const { return transaction_of(*place_, location()); }
 
 Result<std::shared_ptr<const Transaction>> Dataset::transaction_of(const Place& place,
                                                                    const ManifestLocation& location) {
@@ -132,9 +146,12 @@ Result<std::shared_ptr<const Transaction>> Dataset::transaction_of(const Place& 
       return fail(kInternalError, fmt::format("Dataset version {} does not have a transaction file", location.version));
     return read_transaction(*place.store, place.base, summary.transaction_file);
   };
-  std::string key = location.cache_key();
-  if (key.empty()) return std::make_shared<const Transaction>(TRY(read()));
-  return place.cache.get_or_load<Transaction>(key, read);
+  if (location.etag.empty()) return std::make_shared<const Transaction>(TRY(read()));
+  return place.cache.get_or_load<Transaction>(location.etag, read);
+}
+
+size_t memory_size(const Dataset::Record& record) {
+  return sizeof record + memory_size(*record.manifest) + memory_size(*record.indices);
 }
 
 }  // namespace tamber

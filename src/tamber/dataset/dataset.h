@@ -14,21 +14,14 @@ class Dataset;
 class FileFragment;
 struct Transaction;
 
-// What tables that are opened together share: object stores and what was read of them. A connection gives each table
-// one of its own, around the same stores. Any thread may use it.
+// What the tables of a connection share. Any thread may use it.
 struct Session {
-  explicit Session(std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>(),
-                   size_t metadata_cache_bytes = size_t(1) << 30, size_t index_cache_entries = 256)
-      : stores(std::move(stores)), metadata(metadata_cache_bytes), indices(index_cache_entries) {}
+  std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>();
 
-  std::shared_ptr<ObjectStoreRegistry> stores;
-
-  Cache metadata;
-  EntryCache indices;
-
-  // Removes what only versions older than that need. Called after commits as a table's settings ask for it; its failure
-  // is logged and changes nothing. Null: old versions stay.
-  std::function<Result<>(const Dataset&, std::chrono::nanoseconds older_than)> clean_up;
+  // Removes what only versions older than that need, and none that comes after the one given. Called after commits as a
+  // table's settings ask for it, with the version before: others still read that. Its failure is logged and changes
+  // nothing. Null: old versions stay.
+  std::function<Result<>(const Dataset&, std::chrono::nanoseconds older_than)> clean_up = {};
 };
 using SessionPtr = std::shared_ptr<Session>;
 
@@ -56,17 +49,26 @@ class Dataset {
   const StorePath& base() const { return place_->base; }
   const ObjectStorePtr& store() const { return place_->store; }
   const SessionPtr& session() const { return place_->session; }
-  const Cache& cache() const { return place_->cache; }  // of this table alone
+  // This table's part of the process's cache. Keys must tell apart what the table of this name is over time: files have
+  // names that are given only once.
+  const Cache& cache() const { return place_->cache; }
 
-  uint64_t version() const { return manifest_->version; }
-  const ManifestPtr& manifest() const { return manifest_; }
-  const ManifestLocation& location() const { return *location_; }
-  const SchemaPtr& schema() const { return manifest_->schema; }
+  uint64_t version() const { return manifest()->version; }
+  // Names this very version there, whatever else has had its number.
+  std::string cache_key() const;
+  const ManifestPtr& manifest() const { return record_->manifest; }
+  const IndexList& indices() const { return record_->indices; }
+  const ManifestLocation& location() const { return record_->location; }
+  const SchemaPtr& schema() const { return manifest()->schema; }
 
   Result<Dataset> checkout(uint64_t version) const;
   // This very one when nothing newer is there, at the cost of a look into the folder.
   Result<Dataset> latest() const;
   Result<uint64_t> latest_version() const;
+  // Whether the manifest there is that of this very version, and not of another table that took this one's place.
+  Result<bool> lies_at(const ManifestLocation& location) const;
+  // Fails with kDatasetNotFound when the table was dropped, even if there is another one now.
+  Result<> check_not_dropped() const;
   Result<std::vector<VersionInfo>> versions() const;  // ascending
 
   std::vector<FileFragment> fragments() const;
@@ -74,7 +76,6 @@ class Dataset {
   // Rows that are not deleted. Reads no file unless an old writer left numbers out.
   Result<uint64_t> count_rows() const;
 
-  Result<IndexList> indices() const;
   // What made this version.
   Result<std::shared_ptr<const Transaction>> transaction() const;
 
@@ -93,21 +94,27 @@ class Dataset {
 
   // The version whose manifest lies there. Refuses features that this library does not know.
   static Result<Dataset> load(std::shared_ptr<const Place> place, const ManifestLocation& location);
-  // For those who know a version already, since they just published it.
-  Dataset(std::shared_ptr<const Place> place, ManifestPtr manifest, ManifestLocation location)
-      : place_(std::move(place)),
-        manifest_(std::move(manifest)),
-        location_(std::make_shared<const ManifestLocation>(std::move(location))) {}
-  // Keeps this version's records for those who open it next; null indices are left for later.
-  void remember(IndexList indices) const;
+
+  // All that a manifest's file says.
+  struct Record {
+    ManifestPtr manifest;
+    IndexList indices;
+    ManifestLocation location;
+  };
+  // For those who know a version already, since they just published it. It is kept for who opens the table next.
+  Dataset(std::shared_ptr<const Place> place, Record record);
   // What made the version whose manifest lies there.
   static Result<std::shared_ptr<const Transaction>> transaction_of(const Place& place,
                                                                    const ManifestLocation& location);
 
  private:
+  Dataset(std::shared_ptr<const Place> place, std::shared_ptr<const Record> record)
+      : place_(std::move(place)), record_(std::move(record)) {}
+
   std::shared_ptr<const Place> place_;
-  ManifestPtr manifest_;
-  std::shared_ptr<const ManifestLocation> location_;
+  std::shared_ptr<const Record> record_;
 };
+
+size_t memory_size(const Dataset::Record& record);
 
 }  // namespace tamber

@@ -76,6 +76,10 @@ class FileFragment {
 
   Result<uint64_t> physical_rows() const;
   Result<uint64_t> count_rows() const;  // not deleted
+  // The same where it is recorded, and by a writer who signed: others got it wrong.
+  std::optional<uint64_t> recorded_rows() const {
+    return dataset_.manifest()->writer_version ? record_->live_rows() : std::nullopt;
+  }
   // Null when no row is deleted.
   Result<std::shared_ptr<const DeletionVector>> deletions() const;
 

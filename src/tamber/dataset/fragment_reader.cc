@@ -160,6 +160,9 @@ RowRange FragmentReader::physical_range(RowRange live) const {
 Result<FragmentReader> FileFragment::open(const Schema& projection, const FragmentReadOptions& options) const {
   if (dataset_.manifest()->has_stable_row_ids() && options.with_row_id)
     return fail(kNotSupported, "reading stable row ids");
+  // No data file has them, so they would read as nulls.
+  for (const Field& field : projection.fields)
+    if (field.storage_class == StorageClass::Blob) return fail(kNotSupported, "reading the blob column " + field.name);
   FragmentReader::State state;
   state.priority = options.priority;
   ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());

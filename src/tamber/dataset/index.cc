@@ -10,7 +10,7 @@ namespace {
 
 // The rows of these fragments that are not deleted.
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
-  std::string key = fmt::format("live/{}/{}", dataset.location().cache_key(), to_text(uuid));
+  std::string key = fmt::format("live/{}/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {
     std::vector<uint32_t> ids = fragments.to_vector();
     auto rows = TRY(load_all(ids.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<FragmentRows> {
@@ -34,10 +34,8 @@ const IndexKind* kind_of(const IndexMetadata& record) {
 }
 
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
-  // An open index holds its cache, and the cache the index: no cache that ends may have them.
-  static const Cache& cache = *new Cache(size_t(1) << 30);
   std::string name = to_text(uuid);
-  return {dataset.store(), dataset.base().child("_indices").child(name), cache.with_prefix(name)};
+  return {dataset.store(), dataset.base().child("_indices").child(name), dataset.cache().with_prefix(name)};
 }
 
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
@@ -46,7 +44,7 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
   for (const Fragment& fragment : *dataset.manifest()->fragments) left.insert(static_cast<uint32_t>(fragment.id));
   TableIndex index;
   bool any = false;
-  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+  for (const IndexMetadata& record : *dataset.indices()) {
     if (record.name != name) continue;
     any = true;
     const IndexKind* kind = kind_of(record);

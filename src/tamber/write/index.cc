@@ -48,7 +48,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   if (!field) return fail(kIndexError, fmt::format("CreateIndex: column '{}' does not exist", request.column));
   std::string name = request.name.value_or(request.column + "_idx");
   if (name == kFragmentReuseIndex) return fail(kIndexError, fmt::format("The index name '{}' is reserved", name));
-  for (const IndexMetadata& other : *TRY(dataset.indices())) {
+  for (const IndexMetadata& other : *dataset.indices()) {
     if (other.name != name) continue;
     if (other.fields != std::vector{field->id})
       return fail(kIndexError, fmt::format("Index name '{}' already exists with different fields, please specify a "
@@ -89,7 +89,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
 
 Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
   std::vector<IndexMetadata> removed;
-  for (const IndexMetadata& index : *TRY(dataset.indices()))
+  for (const IndexMetadata& index : *dataset.indices())
     if (index.name == name) removed.push_back(index);
   if (removed.empty()) return fail(kIndexNotFound, fmt::format("name={}", name));
   return commit(dataset, {dataset.version(), op::CreateIndex{{}, std::move(removed)}});

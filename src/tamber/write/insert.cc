@@ -31,12 +31,15 @@ std::string duration_text(std::chrono::seconds duration) {
 Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
   Schema schema = TRY(Schema::from_arrow(*rows.schema()));
   TRY(validate_columns(schema));
+  TRY(check_readable_by_others(schema));
   FileVersion version = resolve(options.version.value_or(FileVersion::V2_0));
   OpenOptions open = options.open;
   if (!open.session) open.session = std::make_shared<Session>();
-  auto [store, base] = TRY(open.session->stores->resolve(uri, open.store));
+  auto place = TRY(Dataset::Place::find(uri, open));
+  // Held before the first data file is there: who drops what there is of the table takes it away from the commit too.
+  auto folder = TRY(place->versions.begin());
   op::Overwrite operation{
-      .fragments = TRY(write_fragments(*store, base, schema, rows, version, options.limits)),
+      .fragments = TRY(write_fragments(*place->store, place->base, schema, rows, version, options.limits)),
       .schema = std::make_shared<const Schema>(std::move(schema)),
   };
   if (options.auto_cleanup) {
@@ -46,7 +49,8 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
         Metadata{{std::string(kCleanupInterval), std::to_string(options.auto_cleanup->interval)},
                  {std::string(kCleanupOlderThan), duration_text(options.auto_cleanup->older_than)}};
   }
-  CreateOptions commit_options{.open = open, .v2_manifest_paths = options.v2_manifest_paths};
+  CreateOptions commit_options{
+      .open = open, .folder = std::move(folder), .v2_manifest_paths = options.v2_manifest_paths};
   commit_options.commit.storage_version = version;
   return commit(uri, {.read_version = 0, .operation = std::move(operation)}, commit_options);
 }
@@ -79,6 +83,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
     transaction.operation =
         op::Append{TRY(write_fragments(*table.store(), table.base(), stored, rows, version, options.limits))};
   } else {
+    TRY(check_readable_by_others(data));
     version = resolve(options.version.value_or(version));
     op::Overwrite operation{
         .fragments = TRY(write_fragments(*table.store(), table.base(), data, rows, version, options.limits)),
