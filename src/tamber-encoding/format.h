@@ -16,12 +16,15 @@ namespace tamber {
 // Which column of a file holds a field, by field id.
 using FieldColumns = std::map<int32_t, uint32_t>;
 
+using BufferList = std::shared_ptr<const std::vector<ByteRange>>;
+
 // A page of a column as the file's metadata tells it: its rows, where its buffers lie, and the message that describes
 // how they are to be read.
 struct PageRecord {
   uint64_t num_rows = 0;
   std::vector<ByteRange> buffers;
   std::string description;
+  BufferList column_buffers = {}, file_buffers = {};  // that it may share with others
 };
 
 // The columns of an open file. Immutable; any thread may read.

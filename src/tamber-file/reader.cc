@@ -83,16 +83,26 @@ Result<std::string> unwrap(const file::Encoding& encoding, std::string_view type
   return std::move(*wrapped.mutable_value());
 }
 
+// Of a column, or of one of its pages.
+template <class Message>
+Result<std::vector<ByteRange>> read_buffers(const Message& message, uint64_t file_size) {
+  if (message.buffer_offsets_size() != message.buffer_sizes_size()) return damaged("not all of a buffer is told");
+  std::vector<ByteRange> buffers;
+  for (int i = 0; i < message.buffer_offsets_size(); ++i)
+    buffers.push_back(TRY(range_of(message.buffer_offsets(i), message.buffer_sizes(i), file_size)));
+  return buffers;
+}
+
 Result<std::vector<PageRecord>> read_pages(const file::ColumnMetadata& column, std::string_view page_type,
-                                           uint64_t file_size) {
+                                           const BufferList& file_buffers, uint64_t file_size) {
   TRY(decode<encodings::ColumnEncoding>(TRY(unwrap(column.encoding(), kColumnEncodingType))));
+  auto column_buffers = std::make_shared<const std::vector<ByteRange>>(TRY(read_buffers(column, file_size)));
   std::vector<PageRecord> pages;
   pages.reserve(column.pages_size());
   for (const file::Page& stored : column.pages()) {
-    PageRecord page{.num_rows = stored.length()};
-    if (stored.buffer_offsets_size() != stored.buffer_sizes_size()) return damaged("a page's buffers are not all told");
-    for (int i = 0; i < stored.buffer_offsets_size(); ++i)
-      page.buffers.push_back(TRY(range_of(stored.buffer_offsets(i), stored.buffer_sizes(i), file_size)));
+    PageRecord page{.num_rows = stored.length(), .buffers = TRY(read_buffers(stored, file_size))};
+    page.column_buffers = column_buffers;
+    page.file_buffers = file_buffers;
     page.description = TRY(unwrap(stored.encoding(), page_type));
     pages.push_back(std::move(page));
   }
@@ -127,10 +137,11 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
   if (metadata.version >= FileVersion::V2_1)
     for (const ByteRange& buffer : metadata.global_buffers)
       if (buffer.begin % kPageAlignment != 0) return damaged("a buffer does not lie where buffers begin");
+  auto file_buffers = std::make_shared<const std::vector<ByteRange>>(metadata.global_buffers);
   std::vector<std::vector<PageRecord>> columns;
   for (const ByteRange& range : TRY(read_table(TRY(tail.get(column_table)), size))) {
     auto column = TRY(decode<file::ColumnMetadata>(TRY(tail.get(range)).bytes()));
-    columns.push_back(TRY(read_pages(column, metadata.format->page_type, size)));
+    columns.push_back(TRY(read_pages(column, metadata.format->page_type, file_buffers, size)));
     uint64_t& bytes = metadata.column_sizes.emplace_back(0);
     for (const PageRecord& page : columns.back())
       for (const ByteRange& buffer : page.buffers) bytes += buffer.size();

@@ -132,9 +132,14 @@ class PageDecoder {
 
  private:
   Result<ByteRange> find_buffer(const encodings::Buffer& buffer) {
-    if (buffer.buffer_type() != encodings::Page || buffer.buffer_index() >= page_.buffers.size())
+    auto type = buffer.buffer_type();
+    const auto* buffers = type == encodings::Page     ? &page_.buffers
+                          : type == encodings::Column ? page_.column_buffers.get()
+                          : type == encodings::File   ? page_.file_buffers.get()
+                                                      : nullptr;
+    if (!buffers || buffer.buffer_index() >= buffers->size())
       return damaged(fmt::format("it has no buffer {}", buffer.buffer_index()));
-    return page_.buffers[buffer.buffer_index()];
+    return (*buffers)[buffer.buffer_index()];
   }
 
   Result<ArrayPtr> decode_flat(const encodings::Flat& flat, const TypePtr& type, std::span<const RowRange> rows) {
@@ -303,15 +308,34 @@ class PageDecoder {
     if ((layout != Layout::Bytes32 && layout != Layout::Bytes64) || width > INT32_MAX)
       return damaged(fmt::format("texts of {} bytes for a column of type {}", width, type->display()));
     if (layout == Layout::Bytes32 && width * count > INT32_MAX) return too_many_bytes();
-    auto values = TRY(decode(texts.bytes(), fixed_size_binary(static_cast<int32_t>(width)), rows, depth + 1));
+    // They are stored as one wide value each, or as bytes of which each text has so many.
+    std::vector<RowRange> wanted(rows.begin(), rows.end());
+    TypePtr stored = fixed_size_binary(static_cast<int32_t>(width));
+    if (width > 1 && innermost(texts.bytes()).flat().bits_per_value() == 8) {
+      stored = uint8();
+      for (RowRange& range : wanted) {
+        if (range.end > UINT64_MAX / width) return damaged("it has too many rows");
+        range = {range.begin * width, range.end * width};
+      }
+    }
+    auto values = TRY(decode(texts.bytes(), stored, wanted, depth + 1));
     if (!values) return nullptr;
+    if (stored->id == TypeId::UInt8 && values->null_count() > 0) return damaged("bytes are null");
     auto offsets = [&]<class Offset>(Offset) {
       std::vector<Offset> offsets(count + 1);
       for (uint64_t i = 0; i <= count; ++i) offsets[i] = static_cast<Offset>(i * width);
       return Buffer::adopt(std::move(offsets));
     };
     return make_bytes(type, count, layout == Layout::Bytes32 ? offsets(int32_t()) : offsets(int64_t()), values->values,
-                      values->validity);
+                      stored->id == TypeId::UInt8 ? Bitmap() : values->validity);
+  }
+
+  // The encoding inside, without what says which values are null.
+  static const ArrayEncoding& innermost(const ArrayEncoding& encoding) {
+    const ArrayEncoding* at = &encoding;
+    while (at->nullable().has_no_nulls() || at->nullable().has_some_nulls())
+      at = at->nullable().has_no_nulls() ? &at->nullable().no_nulls().values() : &at->nullable().some_nulls().values();
+    return *at;
   }
 
   Result<ArrayPtr> decode_dictionary(const encodings::Dictionary& dictionary, const TypePtr& type,
@@ -356,12 +380,11 @@ class PageDecoder {
 
   // Keys may be stored wider than the column's own: then their dictionary once outgrew these.
   static Result<TypePtr> key_type(const ArrayEncoding& encoding, const TypePtr& own) {
-    const ArrayEncoding* at = &encoding;
-    while (at->has_nullable()) {
-      if (at->nullable().has_all_nulls()) return own;
-      at = at->nullable().has_no_nulls() ? &at->nullable().no_nulls().values() : &at->nullable().some_nulls().values();
-    }
-    uint64_t bits = at->flat().bits_per_value();
+    const ArrayEncoding& stored = innermost(encoding);
+    if (stored.nullable().has_all_nulls()) return own;
+    uint64_t bits = stored.has_bitpacked()               ? stored.bitpacked().uncompressed_bits_per_value()
+                    : stored.has_bitpacked_for_non_neg() ? stored.bitpacked_for_non_neg().uncompressed_bits_per_value()
+                                                         : stored.flat().bits_per_value();
     if (bits == *byte_width(*own) * 8) return own;
     if (bits == 32) return uint32();
     return damaged(fmt::format("dictionary keys of {} bits", bits));
@@ -470,9 +493,11 @@ Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages
   for (const auto& [page, rows] : pages) {
     if (!page->description.has_list()) return damaged("Expected a list column");
     const auto& list = page->description.list();
-    if (list.null_offset_adjustment() - 1 != list.num_items()) return damaged("it does not tell its lists' items");
+    if (list.null_offset_adjustment() <= list.num_items()) return damaged("it does not tell its lists' items");
     complete &= TRY(PageDecoder(*page, bytes)
                         .append_ends(list.offsets(), list.null_offset_adjustment(), rows, page->first_item, ends));
+    if (!ends.content.empty() && ends.content.back().end > page->first_item + list.num_items())
+      return damaged("its lists have more items than it tells");
   }
   if (!complete) return std::nullopt;
   return DecodedLists{std::move(ends.validity).finish(), std::move(ends.offsets), std::move(ends.content)};

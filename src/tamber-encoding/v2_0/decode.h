@@ -17,6 +17,7 @@ struct StoredPage {
   uint64_t first_item = 0;  // of a page of lists: in the column of their items
   std::vector<ByteRange> buffers;
   encodings::ArrayEncoding description;
+  BufferList column_buffers = {}, file_buffers = {};
 };
 
 // Rows wanted of a page, counted from its first. Ranges ascend, lie inside the page and hold a row each.

@@ -16,6 +16,7 @@ std::string read(const std::string& description, std::string_view buffer, const 
                  std::vector<RowRange> rows, size_t second = std::string::npos) {
   second = std::min(second, buffer.size());
   StoredPage page{.num_rows = 100, .buffers = {{0, second}, {second, buffer.size()}}};
+  page.column_buffers = page.file_buffers = std::make_shared<const std::vector<ByteRange>>(1, page.buffers[0]);
   EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(description, &page.description)) << description;
   auto store = ObjectStore::memory();
   StorePath path = StorePath::parse("page").value();
@@ -82,8 +83,24 @@ TEST(OldPages, TextsOfOneLength) {
       "} } } } }";
   for (const auto& type : {utf8(), large_utf8()})
     EXPECT_EQ(read(texts, "aabbccdd", type, {{0, 1}, {2, 4}}), R"(["aa","cc","dd"])");
+  std::string of_bytes = "fixed_size_binary { byte_width: 2 bytes { flat { bits_per_value: 8 buffer {} } } }";
+  EXPECT_EQ(read(of_bytes, "aabbccdd", utf8(), {{0, 1}, {2, 4}}), R"(["aa","cc","dd"])");
   EXPECT_EQ(read(texts, "aabbcc", utf8(), {{2, 4}}), "a page is damaged: a buffer is too short");
   EXPECT_TRUE(read(texts, "aabb", int32(), {{0, 1}}).starts_with("a page is damaged: texts of 2 bytes"));
+}
+
+TEST(OldPages, BuffersAndKeysOfOtherWriters) {
+  for (auto type : {"Page", "Column", "File"})
+    EXPECT_EQ(read(fmt::format("flat {{ bits_per_value: 8 buffer {{ buffer_type: {} }} }}", type), "\1\2\3", uint8(),
+                   {{1, 3}}),
+              "[2,3]");
+  EXPECT_EQ(read("flat { bits_per_value: 8 buffer { buffer_type: File buffer_index: 1 } }", "\1", uint8(), {{0, 1}}),
+            "a page is damaged: it has no buffer 1");
+  // Keys 0, 1, 1, 0 of a bit each, in the same byte as the entries' only text.
+  std::string keys =
+      "dictionary { num_dictionary_items: 2 indices { bitpacked { compressed_bits_per_value: 1 "
+      "uncompressed_bits_per_value: 8 buffer {} } } items { flat { bits_per_value: 8 buffer {} } } }";
+  EXPECT_EQ(read(keys, "\6\7", dictionary(uint8(), uint8()), {{0, 4}}), "[6,7,7,6]");
 }
 
 }  // namespace

@@ -98,6 +98,8 @@ Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageR
       StoredPage page{.column = column, .first_row = rows, .num_rows = record.num_rows, .first_item = items};
       page.buffers = std::move(record.buffers);
       page.description = TRY(decode<encodings::ArrayEncoding>(record.description));
+      page.column_buffers = std::move(record.column_buffers);
+      page.file_buffers = std::move(record.file_buffers);
       if (__builtin_add_overflow(rows, page.num_rows, &rows) ||
           __builtin_add_overflow(items, page.description.list().num_items(), &items) || items > INT64_MAX)
         return damaged("a column has more rows than can be counted");
