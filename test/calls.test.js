@@ -114,6 +114,14 @@ function run(directory, script) {
     ${script}`], { encoding: 'utf8', timeout: 60_000 });
 }
 
+test('a processor that lacks instructions is told so', () => {
+  const result = spawnSync(process.execPath, ['-e', `
+    require('node:fs').readFileSync = () => 'processor : 0\\nflags : fpu sse2 avx f16c\\n';
+    try { require(${JSON.stringify(path.join(__dirname, '..'))}); } catch (error) { console.log(error.message); }`],
+    { encoding: 'utf8' });
+  assert.match(result.stdout, /AVX2; this one lacks avx2, bmi2, fma/, result.stderr);
+});
+
 test('two copies of the addon live in one process', async (t) => {
   const directory = temporaryDirectory(t);
   const copy = path.join(directory, 'copy.node');

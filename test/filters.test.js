@@ -39,11 +39,14 @@ test('members of structs, whatever their names', async (t) => {
     { 'A b': null, x: 2, Deep: { 'In Side': null, 'b.c': null } },
   ]);
   const table = await createTable(await connect(t), 't', new arrow.Table({ id: integers(1, 2), Meta: meta }));
-  for (const condition of ['`Meta`.`A b` = 1', "`Meta`['A b'] = 1", '`Meta`.Deep.`In Side` > 4', '`Meta`.x IS NULL'])
+  for (const condition of ['`Meta`.`A b` = 1', "`Meta`['A b'] = 1", '`Meta`.Deep.`In Side` > 4', '`Meta`.x IS NULL',
+    '`Meta`.Deep.`b.c` = 6'])
     assert.deepEqual(await ids(table, condition), [1], condition);
-  // Their paths have dots of their own, so such a member comes with the whole.
-  await assert.rejects(ids(table, '`Meta`.Deep.`b.c` = 6'), /does not exist/);
-  assert.equal((await search(table, { _filter: 'id = 1' }))[0].Meta.Deep['b.c'], 6);
+  assert.deepEqual(await search(table, { _select: ['Meta.Deep.b.c'], _filter: 'id = 1' }), [{ 'Meta.Deep.b.c': 6 }]);
+  await tamber.tableUpdate.call(table, '`Meta`.Deep.`b.c` = 6', { id: '`Meta`.Deep.`b.c` + 1' });
+  assert.deepEqual(await ids(table), [2, 7]);
+  await tamber.tableDelete.call(table, '`Meta`.Deep.`b.c` IS NULL');
+  assert.equal(await tamber.tableCountRows.call(table, '`Meta`.Deep.`b.c` = 6'), 1);
 });
 
 test('rows by the ids that a search gave', async (t) => {

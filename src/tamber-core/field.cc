@@ -128,7 +128,7 @@ void Field::assign_ids(int32_t parent, int32_t& next) {
   for (auto& child : children) child.assign_ids(id, next);
 }
 
-Field Field::project(std::span<const std::string_view> path) const {
+Field Field::project(std::span<const std::string> path) const {
   if (path.empty()) return *this;
   Field result = *this;
   result.children.clear();

@@ -64,6 +64,17 @@ std::optional<std::pair<std::string_view, std::string_view>> split_last(std::str
   return std::pair(text.substr(0, at), text.substr(at + 1));
 }
 
+// "+05:30" is stored as "+0530", since other programs cut these texts at their colons.
+std::string stored_zone(std::string zone) {
+  if (zone.size() == 6 && (zone[0] == '+' || zone[0] == '-') && zone[3] == ':') zone.erase(3, 1);
+  return zone;
+}
+std::string zone_of(std::string stored) {
+  bool offset = stored.size() == 5 && (stored[0] == '+' || stored[0] == '-') &&
+                std::all_of(stored.begin() + 1, stored.end(), [](char c) { return c >= '0' && c <= '9'; });
+  return offset ? stored.insert(3, 1, ':') : stored;
+}
+
 Result<TypePtr> parse(std::string_view text, int nesting) {
   auto unsupported = [&](std::string_view what = "logical") {
     return fail(kSchemaError, fmt::format("Unsupported {} type: {}", what, text));
@@ -84,9 +95,9 @@ Result<TypePtr> parse(std::string_view text, int nesting) {
   if (form == "timestamp") {
     size_t end = rest.find(':');
     if (end == std::string_view::npos) return unsupported("timestamp");
-    // A zone may hold colons itself: "+05:30".
+    // Older files have the colon of "+05:30", too.
     auto unit = TRY(parse_time_unit(rest.substr(0, end)));
-    std::string zone(rest.substr(end + 1));
+    std::string zone = zone_of(std::string(rest.substr(end + 1)));
     return zone == "-" ? timestamp(unit) : timestamp(unit, zone);
   }
   if (form == "decimal") {
@@ -147,7 +158,7 @@ Result<std::string> logical_type(const DataType& type) {
     case TypeId::Time32: return fmt::format("time32:{}", unit);
     case TypeId::Time64: return fmt::format("time64:{}", unit);
     case TypeId::Duration: return fmt::format("duration:{}", unit);
-    case TypeId::Timestamp: return fmt::format("timestamp:{}:{}", unit, type.timezone.value_or("-"));
+    case TypeId::Timestamp: return fmt::format("timestamp:{}:{}", unit, stored_zone(type.timezone.value_or("-")));
     case TypeId::FixedSizeBinary: return fmt::format("fixed_size_binary:{}", type.size);
     case TypeId::Decimal128: return fmt::format("decimal:128:{}:{}", type.precision, type.scale);
     case TypeId::Decimal256: return fmt::format("decimal:256:{}:{}", type.precision, type.scale);
@@ -165,5 +176,16 @@ Result<std::string> logical_type(const DataType& type) {
 }
 
 Result<TypePtr> parse_logical_type(std::string_view text) { return parse(text, 0); }
+
+Result<> check_readable_by_others(const Schema& schema) {
+  for (const Field* field : schema.all_fields()) {
+    TypePtr type = field->type();
+    std::string values = type->id == TypeId::Dictionary ? TRY(logical_type(*type->value)) : "";
+    if (std::ranges::count(values, ':') > 0)
+      return fail(kSchemaError, fmt::format("Column {} is a dictionary of {}, which no other program could read",
+                                            field->name, type->value->display()));
+  }
+  return {};
+}
 
 }  // namespace tamber

@@ -10,18 +10,23 @@
 namespace tamber {
 namespace {
 
-std::vector<std::string_view> split(std::string_view path) {
-  std::vector<std::string_view> parts;
-  for (size_t dot; (dot = path.find('.')) != std::string_view::npos; path.remove_prefix(dot + 1))
-    parts.push_back(path.substr(0, dot));
-  parts.push_back(path);
-  return parts;
-}
-
 const Field* find(const std::vector<Field>& fields, std::string_view name) {
   for (const auto& field : fields)
     if (field.name == name) return &field;
   return nullptr;
+}
+
+// Follows a dotted path as deep as the fields go.
+bool descend(const std::vector<Field>& fields, std::string_view path, std::vector<const Field*>& found) {
+  for (size_t dot = path.find('.');; dot = path.find('.', dot + 1)) {
+    bool last = dot == path.npos;
+    if (auto field = find(fields, path.substr(0, dot))) {
+      found.push_back(field);
+      if (last || descend(field->children, path.substr(dot + 1), found)) return true;
+      found.pop_back();
+    }
+    if (last) return false;
+  }
 }
 
 void append_all(const Field& field, std::vector<const Field*>& into) {
@@ -194,10 +199,22 @@ const Field* Schema::field(int32_t id) const {
   return nullptr;
 }
 
+ColumnPath Schema::exact_path(std::string_view path) const {
+  ColumnPath names;
+  for (const Field* field : path_to(path)) names.push_back(field->name);
+  return names.empty() ? ColumnPath{std::string(path)} : names;
+}
+
 std::vector<const Field*> Schema::path_to(std::string_view path) const {
   std::vector<const Field*> found;
+  descend(fields, path, found);
+  return found;
+}
+
+std::vector<const Field*> Schema::path_to(const ColumnPath& path) const {
+  std::vector<const Field*> found;
   const std::vector<Field>* level = &fields;
-  for (auto name : split(path)) {
+  for (auto& name : path) {
     auto next = find(*level, name);
     if (!next) return {};
     found.push_back(next);
@@ -242,11 +259,16 @@ Result<> Schema::validate() const {
 }
 
 Result<Schema> Schema::project(std::span<const std::string> columns) const {
+  std::vector<ColumnPath> paths;
+  for (const auto& column : columns) paths.push_back(exact_path(column));
+  return project(paths);
+}
+
+Result<Schema> Schema::project(std::span<const ColumnPath> columns) const {
   Schema result{{}, metadata};
   std::unordered_map<std::string_view, size_t> taken;
-  for (const auto& column : columns) {
-    if (!field(column)) return fail(kSchemaError, fmt::format("Column {} does not exist", column));
-    auto path = split(column);
+  for (const auto& path : columns) {
+    if (path_to(path).empty()) return fail(kSchemaError, fmt::format("Column {} does not exist", fmt::join(path, ".")));
     Field projected = find(fields, path[0])->project(std::span(path).subspan(1));
     auto [at, is_new] = taken.emplace(path[0], result.fields.size());
     if (is_new)

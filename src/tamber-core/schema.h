@@ -4,7 +4,7 @@
 #include <span>
 #include <unordered_set>
 
-#include "platform/arrow/array.h"
+#include "platform/engine/expression.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -81,7 +81,7 @@ class Field {
   bool may_be_missing() const;
 
   // Without the other children; an empty path keeps them all, one that leads nowhere keeps none.
-  Field project(std::span<const std::string_view> path) const;
+  Field project(std::span<const std::string> path) const;
   // This field with the members that `other` has, in its order.
   Result<Field> project(const Field& other, OnTypeMismatch on_mismatch) const;
   // What the ids select: a struct's id alone means all of it, with ids of members only those.
@@ -122,12 +122,16 @@ struct Schema {
   std::vector<int32_t> field_ids() const;
   int32_t max_field_id() const;  // -1 without fields
 
-  // By dotted path, "a.b"; null when there is none.
+  // By a path as users write it, "a.b"; null when there is none. Names within structs may hold dots themselves: of
+  // several meanings, the one whose first name is the shortest counts.
   const Field* field(std::string_view path) const;
   const Field* field(int32_t id) const;
   Field* field(int32_t id) { return const_cast<Field*>(std::as_const(*this).field(id)); }
+  // The exact names of what users write as "a.b"; the text as one name when there is no such field.
+  ColumnPath exact_path(std::string_view path) const;
   // From the top down to the field itself; empty when there is none.
   std::vector<const Field*> path_to(std::string_view path) const;
+  std::vector<const Field*> path_to(const ColumnPath& path) const;
   std::vector<const Field*> path_to(int32_t id) const;
 
   // New ids lie above every id here and above `base`.
@@ -135,8 +139,9 @@ struct Schema {
   // Names without dots at the top, ids assigned, no id and no top-level name twice.
   Result<> validate() const;
 
-  // In the order in which the columns, dotted paths, are first named.
-  Result<Schema> project(std::span<const std::string> columns) const;
+  // In the order in which the columns are first named.
+  Result<Schema> project(std::span<const ColumnPath> columns) const;
+  Result<Schema> project(std::span<const std::string> columns) const;  // as users write them
   Result<Schema> project(std::initializer_list<std::string> columns) const {
     return project(std::span(columns.begin(), columns.size()));
   }
@@ -165,6 +170,8 @@ struct Schema {
 // logical_type() names their kind, parse_logical_type() refuses them.
 Result<std::string> logical_type(const DataType& type);
 Result<TypePtr> parse_logical_type(std::string_view text);
+// For new tables. Others take the texts apart at their colons, and give up on dictionaries whose values' type has some.
+Result<> check_readable_by_others(const Schema& schema);
 
 // Metadata keys with a meaning.
 inline constexpr std::string_view kStorageClassKey = "tamber-schema:storage-class";

@@ -24,14 +24,14 @@ TEST(LogicalType, ReadsBackWhatItWrites) {
       {date32(), "date32:day"},
       {time64(TimeUnit::Nanosecond), "time64:ns"},
       {timestamp(TimeUnit::Microsecond), "timestamp:us:-"},
-      {timestamp(TimeUnit::Microsecond, "+05:30"), "timestamp:us:+05:30"},
+      {timestamp(TimeUnit::Microsecond, "+05:30"), "timestamp:us:+0530"},
       {decimal128(10, -2), "decimal:128:10:-2"},
       {fixed_size_binary(3), "fixed_size_binary:3"},
       {fixed_size_list(item_field(float32()), 128), "fixed_size_list:float:128"},
       {fixed_size_list(bfloat16_item(), 768), "fixed_size_list:tamber.bfloat16:768"},
       {fixed_size_list(item_field(timestamp(TimeUnit::Millisecond, "UTC")), 4), "fixed_size_list:timestamp:ms:UTC:4"},
       {dictionary(int16(), large_utf8()), "dict:large_string:int16:false"},
-      {dictionary(uint8(), timestamp(TimeUnit::Second, "+01:00")), "dict:timestamp:s:+01:00:uint8:false"},
+      {dictionary(uint8(), timestamp(TimeUnit::Second, "+01:00")), "dict:timestamp:s:+0100:uint8:false"},
   };
   for (const auto& [type, text] : cases) {
     EXPECT_EQ(logical_type(*type).value_or("error"), text);
@@ -39,6 +39,7 @@ TEST(LogicalType, ReadsBackWhatItWrites) {
     ASSERT_TRUE(parsed) << text;
     EXPECT_EQ(**parsed, *type) << text;
   }
+  EXPECT_EQ(**parse_logical_type("timestamp:us:+05:30"), *timestamp(TimeUnit::Microsecond, "+05:30"));
   EXPECT_EQ(**parse_logical_type("dict:string:int32:true"), *dictionary(int32(), utf8()));
 }
 

@@ -123,8 +123,16 @@ ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& column) {
   if (is_time(from)) return *value->type == *type ? value : is_time(to) ? coerce_time(value, type) : nullptr;
   if (from == TypeId::Timestamp) return to == TypeId::Timestamp ? coerce_timestamp(value, type) : nullptr;
   auto is_list = [](TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; };
-  if (is_list(from) && is_list(to)) return cast(value, type, {.null_on_failure = true}).value_or(nullptr);
-  return nullptr;
+  if (!is_list(from) || !is_list(to)) return nullptr;
+  // Items become what single values may become; a cast alone would cut 1.5 down to 1. A list of another length than all
+  // rows is no mistake, but equals none of them.
+  const ArrayPtr& items = value->children[0];
+  const TypePtr& item = type->item()->type;
+  TypeId given = items->type->id, wanted = item->id;
+  if (is_numeric(given) && is_numeric(wanted) && !is_floating(wanted) && given != wanted &&
+      !(is_integer(given) && is_integer(wanted) && cast(items, item)))
+    return nullptr;
+  return cast(value, type, {.null_on_failure = true}).value_or(nullptr);
 }
 
 Result<ExpressionPtr> coerce_literals(const ExpressionPtr& e, const ArrowSchema& schema) {

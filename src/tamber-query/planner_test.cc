@@ -16,9 +16,9 @@ const RecordBatch& people() {
               field("ts", timestamp(TimeUnit::Microsecond)), field("tags", list(item_field(utf8()))),
               field("p", struct_type({field("x", int32()), field("Name", utf8())})), field("Key", uint32()),
               field("bin", fixed_size_binary(2)), field("ms", timestamp(TimeUnit::Millisecond)),
-              field("f32", float32()), field("i8", int8())}),
+              field("f32", float32()), field("i8", int8()), field("numbers", list(item_field(int32())))}),
       R"([
-{"n":1,"big":10,"f":0.5,"s":"apple","k":"red","b":true,"d":"2024-01-31","ts":"2024-01-31T12:30:45.5","tags":["a","b"],"p":{"x":1,"Name":"u"}},
+{"n":1,"big":10,"f":0.5,"s":"apple","k":"red","b":true,"d":"2024-01-31","ts":"2024-01-31T12:30:45.5","tags":["a","b"],"p":{"x":1,"Name":"u"},"ms":"3000-01-01T00:00:00"},
 {"n":-3,"f":-0.0,"s":"Apple pie","k":"green","b":false,"d":"1969-12-31","ts":"1969-12-31T23:59:59","tags":[],"p":{"Name":"v"}},
 {"big":-7,"f":"nan","s":"100%"},
 {"n":0,"big":5000000000,"f":2.5,"s":"","k":"red","b":true,"d":"2000-02-29","ts":"2000-02-29T00:00:00","tags":["c",null],"p":{"x":3}},
@@ -131,6 +131,8 @@ TEST(Planner, SelectsRows) {
       {"contains_tokens(s, 'PIE apple')", "1"},
       {"ts < now() AND d > arrow_cast('2000-01-01', 'Date32')", "0 3 4"},
       {"date_trunc('day', now()) = now()", ""},
+      {"f < 1e999 AND f > -1e999 AND f <> 1e-999", "0 3 5"},
+      {"ms > now()", "0"},
   };
   for (auto [condition, rows] : kCases) {
     EXPECT_EQ(select(condition), rows) << condition;
@@ -178,6 +180,7 @@ TEST(Planner, RefusesWhatIsNoPartOfTheDialect) {
       {"n > 1.5", "Received literal Float64(1.5) and could not convert to literal of type 'Int32'"},
       {"d = '2024-01-31'", "Received literal Utf8(\"2024-01-31\") and could not convert to literal of type 'Date32'"},
       {"bin = X'ABCDEF'", "Received literal Binary("},
+      {"numbers = [1.5]", "Received literal List("},
       {"foo(n)", "Error during planning: Invalid function 'foo'"},
       {"nix = 1", "TamberError(Schema): Schema error: No field named nix. "},
       {"\"n\" = 1", "Error during planning: "},
@@ -285,7 +288,7 @@ TEST(CoerceValue, KeepsMeaningOrRefuses) {
       {timestamp(TimeUnit::Millisecond), "[\"1969-12-31T23:59:58.500\"]", seconds, "[\"1969-12-31T23:59:59\"]"},
       {seconds, "[\"2024-01-31T00:00:00\"]", millis, "[\"2024-01-31T00:00:00Z\"]"},
       {seconds, "[\"9999-01-01T00:00:00\"]", timestamp(TimeUnit::Nanosecond), ""},
-      {list(item_field(int64())), "[[1, 300]]", fixed_size_list(item_field(int8()), 2), "[[1,null]]"},
+      {list(item_field(int64())), "[[1, 300]]", fixed_size_list(item_field(int8()), 2), ""},
       {list(item_field(int64())), "[[1]]", int64(), ""},
   };
   for (const auto& [from, text, to, expected] : kCases) {

@@ -1,5 +1,6 @@
 #include "tamber-query/projection_plan.h"
 
+#include <set>
 #include <unordered_set>
 
 #include "tamber-query/planner.h"
@@ -23,12 +24,12 @@ ProjectionPlan ProjectionPlan::stored(const Schema& schema) { return split(schem
 
 Result<ProjectionPlan> ProjectionPlan::computed(const Schema& schema, std::vector<OutputColumn> columns) {
   std::unordered_set<std::string_view> names;
-  std::unordered_set<std::string> seen;
-  std::vector<std::string> read;
+  std::set<ColumnPath> seen;
+  std::vector<ColumnPath> read;
   for (const auto& column : columns) {
     if (!names.insert(column.name).second) return fail(kIo, "Duplicate column name: " + column.name);
-    for (auto& name : referenced_columns(*column.expression))
-      if (seen.insert(name).second) read.push_back(std::move(name));
+    for (auto& path : referenced_columns(*column.expression))
+      if (seen.insert(path).second) read.push_back(std::move(path));
   }
   auto plan = split(TRY(schema.project(read)));
   plan.output = std::move(columns);

@@ -28,9 +28,22 @@ std::optional<T> parse(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
 }
 
+// A number with a fraction or an exponent, rounded as all are: what no double reaches is infinite, or 0.
+std::optional<double> parse_double(std::string_view text) {
+  double value = 0;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (end != text.data() + text.size() || error == std::errc::invalid_argument) return {};
+  if (error == std::errc()) return value;
+  auto exponent = text.find_first_of("eE");
+  bool small = exponent == text.npos ? text.find_first_not_of("-0") == text.find('.')
+                                     : text.substr(exponent + 1).starts_with('-');
+  double most = small ? 0 : std::numeric_limits<double>::infinity();
+  return text.starts_with('-') ? -most : most;
+}
+
 Result<ArrayPtr> number(const std::string& text) {
   if (auto value = parse<int64_t>(text)) return literal(*value)->value;
-  if (auto value = parse<double>(text)) return literal(*value)->value;
+  if (auto value = parse_double(text)) return literal(*value)->value;
   return invalid(fmt::format("'{}' is not supported number value.", text));
 }
 
@@ -214,7 +227,7 @@ class Translator {
     if (node.text != "-") return invalid("Unary operator 'Plus' is not supported");
     if (operand.kind == Kind::Number) {
       if (auto value = parse<int64_t>(operand.text)) return literal(-*value);
-      if (auto value = parse<double>(operand.text)) return literal(-*value);
+      if (auto value = parse_double(operand.text)) return literal(-*value);
       return invalid("negative operator can be only applied to integer and float operands, got: " + operand.text);
     }
     auto value = TRY(translate(operand));

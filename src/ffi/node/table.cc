@@ -89,7 +89,8 @@ Result<napi_value> table_search(Call& call) {
   return call.start(table->reads(), [table, request = std::move(request), copy]() -> Result<Answer> {
     auto stream = TRY(table->search(request));
     auto batches = collect(*stream);
-    if (!batches) return std::unexpected(db::database_error(batches.error()));
+    // Whatever ends a query that runs is a failure to read.
+    if (!batches) return std::unexpected(db::database_error(Error(kIo, "", batches.error().display())));
     return bytes(TRY(write_ipc_file(stream->schema(), *batches)), copy);
   });
 }
@@ -199,7 +200,7 @@ Result<napi_value> table_list_indices(Call& call) {
     };
     std::vector<Entry> entries;
     auto dataset = TRY(table->current());
-    auto indices = TRY(db::reported(dataset.indices()));
+    IndexList indices = dataset.indices();
     for (const IndexMetadata& index : *indices) {
       Entry entry{index.name, platform::to_text(index.uuid), {}};
       for (int32_t id : index.fields)
@@ -225,7 +226,7 @@ Result<napi_value> table_list_indices(Call& call) {
 Result<napi_value> table_index_stats(Call& call) {
   auto table = TRY(call.table());
   return call.start(table->reads(), [table, name = TRY(call.text(0))]() -> Result<Answer> {
-    auto indices = TRY(db::reported(TRY(table->current()).indices()));
+    IndexList indices = TRY(table->current()).indices();
     for (const IndexMetadata& index : *indices)
       if (index.name == name) return fail(kError, "not supported yet");
     return null_value();

@@ -103,6 +103,18 @@ int64_t per_second(TimeUnit unit) {
   return units[static_cast<size_t>(unit)];
 }
 
+int64_t steps_per_day(const DataType& type) {
+  switch (type.id) {
+    case TypeId::Date32: return 1;
+    case TypeId::Date64: return kSecondsPerDay * 1000;
+    case TypeId::Timestamp:
+    case TypeId::Duration:
+    case TypeId::Time32:
+    case TypeId::Time64: return kSecondsPerDay * per_second(type.unit);
+    default: return 0;
+  }
+}
+
 std::string date_text(int64_t days) {
   auto [year, month, day] = civil_from_days(days);
   return year < 0 ? fmt::format("-{:04}-{:02}-{:02}", -year, month, day)

@@ -23,6 +23,9 @@ int64_t days_from_civil(int64_t year, int month, int day);
 // How many of a unit make a second: 1, 1000, …
 int64_t per_second(TimeUnit unit);
 
+// How many steps of a date, time or moment make a day; 0 for other types.
+int64_t steps_per_day(const DataType& type);
+
 // Division that rounds towards negative infinity, as the parts of a moment before 1970 need it. The divisor is
 // positive.
 inline int64_t floor_divide(int64_t value, int64_t by) { return value / by - (value % by < 0); }

@@ -91,19 +91,6 @@ Result<ArrayPtr> cast_numbers(const Array& values, const TypePtr& to, CastOption
   return result;
 }
 
-// How many steps of a date or moment make a day; 0 for other types.
-int64_t steps_per_day(const DataType& type) {
-  switch (type.id) {
-    case TypeId::Date32: return 1;
-    case TypeId::Date64: return kSecondsPerDay * 1000;
-    case TypeId::Timestamp:
-    case TypeId::Duration:
-    case TypeId::Time32:
-    case TypeId::Time64: return kSecondsPerDay * per_second(type.unit);
-    default: return 0;
-  }
-}
-
 bool same_kind_of_time(TypeId from, TypeId to) {
   auto kind = [](TypeId id) {
     switch (id) {

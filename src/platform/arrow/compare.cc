@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <immintrin.h>
 
+#include "platform/arrow/calendar.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/number.h"
 
@@ -113,6 +114,18 @@ Bitmap compare_text(Comparison how, const Array& left, const Array& right, bool 
   return test_rows(rows, [&](size_t i) { return holds(how, a[i].compare(b[one ? 0 : i])); });
 }
 
+// In 128 bits, since most moments in seconds can't be told in nanoseconds.
+Bitmap compare_moments(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
+  auto scaled = [](const Array& values, size_t i, int64_t by) {
+    return Int128(*byte_width(*values.type) == 4 ? values.as<int32_t>()[i] : values.as<int64_t>()[i]) * by;
+  };
+  int64_t left_steps = steps_per_day(*left.type), right_steps = steps_per_day(*right.type);
+  return test_rows(rows, [&](size_t i) {
+    Int128 a = scaled(left, i, right_steps), b = scaled(right, one ? 0 : i, left_steps);
+    return holds(how, a < b ? -1 : a > b);
+  });
+}
+
 std::unexpected<Error> incomparable(const DataType& left, const DataType& right) {
   return fail(kInvalidArgument,
               fmt::format("Invalid comparison operation: {} and {}", left.display(), right.display()));
@@ -191,7 +204,8 @@ Result<Datum> compare(Comparison how, const Datum& left, const Datum& right) {
   bool repeated = left.repeated && right.repeated;
   size_t rows = repeated ? 1 : left.repeated ? b.length : a.length;
   if (a.type->id == TypeId::Null || b.type->id == TypeId::Null) return all_null(rows, repeated);
-  if (*a.type != *b.type) return incomparable(*a.type, *b.type);
+  bool moments = *a.type != *b.type && steps_per_day(*a.type) && steps_per_day(*b.type);
+  if (*a.type != *b.type && !moments) return incomparable(*a.type, *b.type);
   if ((left.repeated && a.is_null(0)) || (right.repeated && b.is_null(0))) return all_null(rows, repeated);
   if (left.repeated && !right.repeated) return compare(mirrored(how), right, left);
   if (a.type->id == TypeId::Dictionary) {
@@ -204,7 +218,8 @@ Result<Datum> compare(Comparison how, const Datum& left, const Datum& right) {
     Datum plain{TRY(cast(left.array, a.type->value)), left.repeated};
     return compare(how, plain, right.repeated ? value : Datum{TRY(cast(right.array, b.type->value))});
   }
-  auto bits = TRY(compare_values(how, a, b, right.repeated, rows));
+  auto bits =
+      moments ? compare_moments(how, a, b, right.repeated, rows) : TRY(compare_values(how, a, b, right.repeated, rows));
   return Datum{make_boolean(std::move(bits), right.repeated ? a.validity : both(a.validity, b.validity)), repeated};
 }
 

@@ -184,5 +184,19 @@ TEST(Arithmetic, OverflowAndZeroAreErrorsOnlyWhereThereIsAValue) {
   EXPECT_FALSE(negate({parse_array(int8(), "[-128]").value()}));
 }
 
+// Year 3000 is out of reach for nanoseconds.
+TEST(Compare, MomentsOfAllUnits) {
+  auto days = parse_array(date32(), R"(["1969-12-31", "2000-01-01", "3000-01-01"])").value();
+  auto seconds =
+      parse_array(timestamp(TimeUnit::Second), R"(["1969-12-31", "2000-01-01T00:00:01", "3000-01-01"])").value();
+  auto fine = parse_array(timestamp(TimeUnit::Nanosecond), R"(["2000-01-01"])").value();
+  auto answers = [](Comparison how, const Datum& left, const Datum& right) {
+    return to_json(*compare(how, left, right).value().array);
+  };
+  EXPECT_EQ(answers(Comparison::Equal, {days}, {seconds}), "[true,false,true]");
+  EXPECT_EQ(answers(Comparison::Less, {days}, {seconds}), "[false,true,false]");
+  EXPECT_EQ(answers(Comparison::GreaterOrEqual, {seconds}, Datum::value(fine)), "[false,true,true]");
+}
+
 }  // namespace
 }  // namespace tamber::platform

@@ -9,7 +9,11 @@
 namespace tamber::platform {
 namespace {
 
-struct Bytes32 {
+// Wider values may lie anywhere: a vector of four singles is one of 16 bytes at a multiple of four.
+struct [[gnu::packed]] Bytes16 {
+  uint64_t words[2];
+};
+struct [[gnu::packed]] Bytes32 {
   uint64_t words[4];
 };
 
@@ -21,7 +25,7 @@ bool visit_value(size_t width, Visit&& visit) {
     case 2: visit(uint16_t()); return true;
     case 4: visit(uint32_t()); return true;
     case 8: visit(uint64_t()); return true;
-    case 16: visit(__int128()); return true;
+    case 16: visit(Bytes16()); return true;
     case 32: visit(Bytes32()); return true;
     default: return false;
   }

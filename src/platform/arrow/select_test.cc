@@ -116,5 +116,19 @@ TEST(Select, DictionariesAreMergedByValue) {
   EXPECT_TRUE(overflow.error().is(kKeyOverflow));
 }
 
+// Other programs put the values of a column anywhere.
+TEST(Select, ValuesMayLieAnywhere) {
+  for (int width : {16, 32}) {
+    std::string bytes = "x";
+    for (char c : {'a', 'b', 'c'}) bytes += std::string(width, c);
+    auto values = make_fixed(fixed_size_binary(width), 3, Buffer::copy_of(bytes).slice(1));
+    BitmapBuilder keep;
+    for (bool kept : {true, false, true}) keep.append(kept);
+    auto filtered = filter(*values, std::move(keep).finish()).value();
+    auto taken = take(*values, std::vector<uint32_t>{0, 2}).value();
+    for (auto& chosen : {filtered, taken}) EXPECT_EQ(chosen->text(1), std::string(width, 'c'));
+  }
+}
+
 }  // namespace
 }  // namespace tamber::platform

@@ -2,6 +2,7 @@
 // simplify() returns what that walk made of the expression.
 #include <fmt/format.h>
 
+#include "platform/arrow/calendar.h"
 #include "platform/engine/chain.h"
 #include "platform/engine/function.h"
 #include "platform/engine/like.h"
@@ -175,6 +176,20 @@ ArrayPtr exact(const ArrayPtr& value, const TypePtr& type) {
   return back && equal(**back, *value) ? *there : nullptr;
 }
 
+// A moment as the type that it is compared with has it, rounded so that every row keeps its answer; null when no
+// moment of that type does.
+ArrayPtr rounded(const ArrayPtr& value, Operator op, const TypePtr& type) {
+  int64_t from = steps_per_day(*value->type), to = steps_per_day(*type);
+  if (!from || !to || from <= to || !common_type(value->type, type) || value->is_null(0) || op == Operator::Equal ||
+      op == Operator::NotEqual)
+    return nullptr;
+  int64_t steps = *byte_width(*value->type) == 4 ? value->as<int32_t>()[0] : value->as<int64_t>()[0];
+  int64_t down = floor_divide(steps, from / to);
+  bool up = floor_remainder(steps, from / to) != 0 && (op == Operator::Less || op == Operator::GreaterOrEqual);
+  if (*byte_width(*type) == 8) return make_fixed(type, std::vector{down + up});
+  return make_fixed(type, std::vector{static_cast<int32_t>(down + up)});
+}
+
 class Binder {
  public:
   explicit Binder(const ArrowSchema& schema) : schema_(schema) {}
@@ -274,13 +289,17 @@ class Binder {
       return {};
     }
     TypePtr common = first;
+    bool moments = true;
     for (const auto& arg : args) {
+      moments &= steps_per_day(*plain_type(arg->type())) != 0;
       auto next = common_type(common, arg->type());
       if (!next)
         return fail(kPlanError, fmt::format("{} cannot compare {} with {}", what, common->display(),
                                             plain_type(arg->type())->display()));
       common = next;
     }
+    // These compare as they are. In the finest unit of all, some could not be told.
+    if (moments) return {};
     for (auto& arg : args)
       if (*plain_type(arg->type()) != *common) arg = TRY(converted(arg, common));
     return {};
@@ -304,6 +323,9 @@ class Binder {
       std::swap(args[0], args[1]);
       source = binary(op, args[0]->source(), args[1]->source());
     }
+    if (is_literal(args[1]))
+      if (auto value = rounded(value_of(args[1]), op, plain_type(args[0]->type())))
+        args[1] = constant(std::move(value));
     TRY(unify(args, "A condition"));
     if (op != Operator::Equal && op != Operator::NotEqual) TRY(check_order(plain_type(args[0]->type())));
     if (is_null_literal(args[0]) || is_null_literal(args[1])) return constant(make_nulls(boolean(), 1));
@@ -375,6 +397,11 @@ class Binder {
   }
 
   Result<Bound> between(const ExpressionPtr& e, std::vector<Bound> args) {
+    for (size_t i : {1, 2})
+      if (is_literal(args[i]))
+        if (auto value = rounded(value_of(args[i]), i == 1 ? Operator::GreaterOrEqual : Operator::LessOrEqual,
+                                 plain_type(args[0]->type())))
+          args[i] = constant(std::move(value));
     TRY(unify(args, "BETWEEN"));
     TRY(check_order(plain_type(args[0]->type())));
     bool nullable = any_nullable(args);
@@ -417,7 +444,9 @@ class Binder {
       return bind(binary(e->negated ? Operator::NotEqual : Operator::Equal, args[0]->source(), args[1]->source()));
     TRY(unify(args, "IN"));
     bool nullable = any_nullable(args);
-    if (!std::ranges::all_of(args.begin() + 1, args.end(), is_literal)) {
+    bool one_type = std::ranges::all_of(
+        args, [&](const Bound& arg) { return *plain_type(arg->type()) == *plain_type(args[0]->type()); });
+    if (!one_type || !std::ranges::all_of(args.begin() + 1, args.end(), is_literal)) {
       auto dictionaries = if_tested(args);
       return finish(e, boolean(), nullable, std::move(args), dictionaries,
                     [negated = e->negated](std::span<const Datum> values, size_t) -> Result<Datum> {

@@ -67,11 +67,11 @@ ExpressionPtr chain(Kind kind, std::vector<ExpressionPtr> operands) {
 }
 
 // `path` holds the names of the fields taken from this expression, the innermost first.
-void collect_columns(const Expression& e, std::vector<std::string_view>& path, std::set<std::string>& found) {
+void collect_columns(const Expression& e, std::vector<std::string_view>& path, std::set<ColumnPath>& found) {
   if (e.kind == Kind::Column) {
-    std::string name = e.name;
-    for (auto field = path.rbegin(); field != path.rend(); ++field) name.append(".").append(*field);
-    found.insert(std::move(name));
+    ColumnPath names = {e.name};
+    names.insert(names.end(), path.rbegin(), path.rend());
+    found.insert(std::move(names));
     path.clear();
     return;
   }
@@ -183,15 +183,15 @@ ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args) {
 ExpressionPtr get_field(ExpressionPtr parent, std::string_view name) {
   return call("get_field", {std::move(parent), literal(name)});
 }
-ExpressionPtr column_path(std::span<const std::string> path) {
+ExpressionPtr column_path(const ColumnPath& path) {
   auto result = column(path[0]);
-  for (const auto& name : path.subspan(1)) result = get_field(std::move(result), name);
+  for (const auto& name : std::span(path).subspan(1)) result = get_field(std::move(result), name);
   return result;
 }
 
-std::vector<std::string> referenced_columns(const Expression& expression) {
+std::vector<ColumnPath> referenced_columns(const Expression& expression) {
   std::vector<std::string_view> path;
-  std::set<std::string> found;
+  std::set<ColumnPath> found;
   collect_columns(expression, path, found);
   return {found.begin(), found.end()};
 }

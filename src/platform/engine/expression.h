@@ -80,11 +80,12 @@ ExpressionPtr cast_to(ExpressionPtr operand, TypePtr type);
 ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args);
 // A struct's child: exactly call("get_field", {parent, literal(name)}), which others look for.
 ExpressionPtr get_field(ExpressionPtr parent, std::string_view name);
-// The column or nested field at a path of exact names.
-ExpressionPtr column_path(std::span<const std::string> path);
 
-// The columns and nested fields that an expression reads, as dotted paths: sorted, each once.
-std::vector<std::string> referenced_columns(const Expression& expression);
+// A column, or a field within one: the exact names from the top down. Names may hold dots, so no text stands for it.
+using ColumnPath = std::vector<std::string>;
+ExpressionPtr column_path(const ColumnPath& path);
+// The columns and nested fields that an expression reads: sorted, each once.
+std::vector<ColumnPath> referenced_columns(const Expression& expression);
 
 // An expression ready to run against batches of one schema: columns found, types joined, functions chosen. Safe to
 // evaluate on many threads at once.

@@ -89,7 +89,7 @@ TEST(Expression, ListsColumnsAsPaths) {
   auto nested = get_field(get_field(column("s"), "inner"), "x");
   auto all = any_of({binary(Equal, column("b"), literal(1)), binary(Equal, nested, column("a.c")),
                      is_null(call("get_field", {column("d"), column("b")})), is_null(column("b"))});
-  EXPECT_EQ(referenced_columns(*all), (std::vector<std::string>{"a.c", "b", "d", "s.inner.x"}));
+  EXPECT_EQ(referenced_columns(*all), (std::vector<ColumnPath>{{"a.c"}, {"b"}, {"d"}, {"s", "inner", "x"}}));
 }
 
 // What an operand of AND or OR cannot change, it does not see, however few rows there are.
@@ -189,7 +189,11 @@ TEST(Types, ParsesWhatItDisplays) {
                            fixed_size_binary(16), dictionary(int32(), utf8())})
     EXPECT_TRUE(parse_type(type->display()) && *parse_type(type->display()) == *type) << type->display();
   EXPECT_EQ(*parse_type("FixedSizeList(3, Float32)"), *fixed_size_list(item_field(float32()), 3));
-  for (auto text : {"", "int", "Int32x", "Time32(Nanosecond)", "Decimal128(39, 0)", "List(", "Timestamp(Second)"})
+  std::string deep;
+  for (int i = 0; i < 200'000; ++i) deep += "List(";
+  EXPECT_EQ(parse_type(deep), nullptr);
+  for (auto text : {"FixedSizeList(200000000, Int64)", "FixedSizeList(9999, FixedSizeList(9999, Int8))", "", "int",
+                    "Int32x", "Time32(Nanosecond)", "Decimal128(39, 0)", "List(", "Timestamp(Second)"})
     EXPECT_EQ(parse_type(text), nullptr) << text;
 }
 

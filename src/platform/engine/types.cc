@@ -121,6 +121,20 @@ class TypeReader {
   }
 
   TypePtr read() {
+    // Types that are this deep, or take this much for a single row, are nobody's.
+    if (++depth_ > kMostNested) return nullptr;
+    auto type = read_nested();
+    --depth_;
+    return type && slots(*type) <= kMostSlots ? type : nullptr;
+  }
+
+  // Values that one row takes at least.
+  static int64_t slots(const DataType& type) {
+    if (type.id == TypeId::FixedSizeBinary) return type.size / 8;
+    return type.id == TypeId::FixedSizeList ? type.size * slots(*type.item()->type) : 1;
+  }
+
+  TypePtr read_nested() {
     auto name = word();
     for (auto id = TypeId::Null; id <= TypeId::LargeUtf8; id = static_cast<TypeId>(static_cast<int>(id) + 1))
       if (!is_decimal(id) && (id < TypeId::Time32 || id >= TypeId::Binary) && simple_type(id)->display() == name)
@@ -170,7 +184,11 @@ class TypeReader {
     return timestamp(*time_unit, std::string(zone.substr(1, zone.size() - 2)));
   }
 
+  static constexpr int kMostNested = 100;
+  static constexpr int64_t kMostSlots = 1 << 20;
+
   std::string_view rest_;
+  int depth_ = 0;
 };
 
 }  // namespace

@@ -101,8 +101,11 @@ Pool& compute() {
 
 Pool& io() {
   static auto* pool = [] {
-    size_t most = kMostIoThreads.value();
-    return new ThreadPool("tamber-io", most ? most : SIZE_MAX);  // 0 lifts the limit
+    // 0 and what lies below lift the limit.
+    std::string_view set = environment(kMostIoThreads.name).value_or("");
+    bool negative = set.size() > 1 && set[0] == '-' && set.find_first_not_of("0123456789", 1) == set.npos;
+    size_t most = negative ? 0 : kMostIoThreads.value();
+    return new ThreadPool("tamber-io", most ? most : SIZE_MAX);
   }();
   return *pool;
 }

@@ -274,6 +274,7 @@ class Parser {
     ++at_;
     if (is_path) {
       left.names.push_back(std::move(name));
+      left.depth = static_cast<int>(left.names.size());
       return is_sign("(") ? call(std::move(left.names), at_ - 1) : std::move(left);
     }
     Node right{Node::Kind::Name};

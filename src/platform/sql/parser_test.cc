@@ -91,10 +91,11 @@ std::string repeated(std::string_view text, size_t count) {
 TEST(SqlParser, LimitsNestingButNotLength) {
   EXPECT_TRUE(parse_expression(repeated("(", 49) + "a" + repeated(")", 49), 0));
   constexpr std::string_view kLimit = "recursion limit exceeded";
-  for (const auto& text : {repeated("(", 50) + "a" + repeated(")", 50), repeated("(", 100'000), repeated("- ", 100'000),
-                           repeated("NOT ", 100'000), repeated("case ", 100'000) + "when", repeated("f(", 100'000),
-                           "a" + repeated(" + a", 100'000), "a" + repeated(" IS NULL", 100'000),
-                           "a" + repeated(".x[1]", 100'000), "a" + repeated("::int", 100'000)})
+  for (const auto& text :
+       {repeated("(", 50) + "a" + repeated(")", 50), repeated("(", 100'000), repeated("- ", 100'000),
+        repeated("NOT ", 100'000), repeated("case ", 100'000) + "when", repeated("f(", 100'000),
+        "a" + repeated(" + a", 100'000), "a" + repeated(" IS NULL", 100'000), "a" + repeated(".a", 8'000),
+        "a" + repeated(".x[1]", 100'000), "a" + repeated("::int", 100'000)})
     EXPECT_TRUE(parsed(text).starts_with(kLimit)) << text.substr(0, 40);
   EXPECT_EQ(parse_expression("a" + repeated(" OR a AND b", 100'000), 0)->tree.args.size(), 100'001);
 }

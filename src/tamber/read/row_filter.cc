@@ -28,9 +28,9 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
                                                          SchemaPtr projection, bool with_row_id,
                                                          bool with_row_address) {
   RowFilter filter;
-  std::vector<std::string> paths = referenced_columns(*condition);
-  filter.first_id_ = std::erase(paths, kRowId) > 0;
-  filter.first_address_ = std::erase(paths, kRowAddress) > 0;
+  std::vector<ColumnPath> paths = referenced_columns(*condition);
+  filter.first_id_ = std::erase(paths, ColumnPath{std::string(kRowId)}) > 0;
+  filter.first_address_ = std::erase(paths, ColumnPath{std::string(kRowAddress)}) > 0;
   filter.first_ = TRY(table.project(paths));
   // Something has to tell how many rows there are.
   if (paths.empty() && !filter.first_id_) filter.first_address_ = true;

@@ -51,9 +51,9 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   uint64_t skip = options.rows ? options.rows->begin : 0, left = options.rows ? options.rows->size() : UINT64_MAX;
   for (const Fragment& record : *options.fragments) {
     if (left == 0) break;
-    auto rows = record.live_rows();
-    if (rows == 0) continue;
     Part part{FileFragment(dataset, record)};
+    auto rows = part.fragment.recorded_rows();
+    if (rows == 0) continue;
     if (options.found) {
       auto fragment = static_cast<uint32_t>(record.id);
       part.found = options.found->rows.find(fragment);

@@ -27,27 +27,17 @@ constexpr size_t kNarrow = 10;
 // A list is near when all its vectors are, so of each vector's nearest more are looked at.
 constexpr uint64_t kMoreOfLists = 10;
 
-std::vector<std::string> split(std::string_view path) {
-  std::vector<std::string> parts;
-  for (size_t dot; (dot = path.find('.')) != path.npos; path.remove_prefix(dot + 1))
-    parts.emplace_back(path.substr(0, dot));
-  parts.emplace_back(path);
-  return parts;
-}
-
 bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
 }
-
-std::string top_level(std::string_view path) { return std::string(path.substr(0, path.find('.'))); }
 
 // No table stores these.
 bool is_virtual(std::string_view name) { return name == kRowId || name == kRowAddress || name == kDistance; }
 
 // The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
-Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<std::string>& paths) {
+Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<ColumnPath>& paths) {
   Projection selected{table};
-  for (const std::string& path : paths) selected.add(TRY(table->project({path})));
+  for (const ColumnPath& path : paths) selected.add(TRY(table->project(std::span(&path, 1))));
   return std::make_shared<const Schema>(selected.to_schema());
 }
 
@@ -57,10 +47,10 @@ bool is_narrow(const Field& field) {
 }
 
 // The sum of the fragments' rows, where all are recorded.
-std::optional<uint64_t> recorded_rows(const std::vector<Fragment>& fragments) {
+std::optional<uint64_t> recorded_rows(const Dataset& dataset, const std::vector<Fragment>& fragments) {
   uint64_t sum = 0;
   for (const Fragment& fragment : fragments) {
-    auto rows = fragment.live_rows();
+    auto rows = dataset.manifest()->writer_version ? fragment.live_rows() : std::nullopt;
     if (!rows) return std::nullopt;
     sum += *rows;
   }
@@ -95,9 +85,10 @@ FragmentList covered_by(const Dataset& dataset, const TableIndex& index) {
 }
 
 // The column of vectors in front, then others by name.
-Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const std::string& vectors, std::vector<std::string> others) {
+Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const std::string& vectors,
+                                  std::vector<std::string> others) {
   std::vector<NamedExpression> columns;
-  columns.push_back({TRY(bind_expression(column_path(split(vectors)), *rows->schema())), vectors});
+  columns.push_back({TRY(bind_expression(column_path(table.exact_path(vectors)), *rows->schema())), vectors});
   for (std::string& name : others) {
     auto bound = TRY(bind_expression(column(name), *rows->schema()));
     columns.push_back({std::move(bound), std::move(name)});
@@ -112,14 +103,15 @@ struct Scanner::Condition {
   ExpressionPtr expression;  // null: every row
   bool never = false;        // no row
 
-  std::vector<std::string> columns() const {
-    std::vector<std::string> paths;
-    if (expression)
-      for (auto& path : referenced_columns(*expression))
-        if (!is_virtual(path)) paths.push_back(std::move(path));
+  std::vector<ColumnPath> columns() const {
+    auto paths = expression ? referenced_columns(*expression) : std::vector<ColumnPath>();
+    std::erase_if(paths, [](const ColumnPath& path) { return is_virtual(path[0]); });
     return paths;
   }
-  bool reads(std::string_view column) const { return expression && contains(referenced_columns(*expression), column); }
+  bool reads(std::string_view column) const {
+    return expression && std::ranges::any_of(referenced_columns(*expression),
+                                             [&](const ColumnPath& path) { return path[0] == column; });
+  }
 
   // The rows of a table that this lets through.
   Result<PlanNodePtr> scan(const Dataset& dataset, ScanOptions options) const {
@@ -171,7 +163,7 @@ Result<Scanner::Outline> Scanner::outline() const {
   Outline outline{.skip = offset, .fetch = limit};
   (nearest && !filter_first ? outline.found : outline.among) = TRY(condition());
 
-  std::vector<std::string> stored;
+  std::vector<ColumnPath> stored;
   if (columns)
     outline.output = *columns;
   else
@@ -180,15 +172,15 @@ Result<Scanner::Outline> Scanner::outline() const {
   for (const std::string& path : outline.output) {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
     if (table.field(path))
-      stored.push_back(path);
+      stored.push_back(table.exact_path(path));
     else if (!is_virtual(path) || (path == kDistance && !nearest))
       return fail(kSchemaError, fmt::format("Column {} does not exist", path));
   }
+  if (outline.output.empty() && !with_row_id && !with_row_address)
+    return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
   for (const auto& [name, flag] :
        {std::pair(kDistance, nearest.has_value()), {kRowId, with_row_id}, {kRowAddress, with_row_address}})
     if (flag && !contains(outline.output, name)) outline.output.emplace_back(name);
-  if (outline.output.empty())
-    return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
 
   auto needs = [&](std::string_view name) {
     return contains(outline.output, name) || std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
@@ -198,18 +190,18 @@ Result<Scanner::Outline> Scanner::outline() const {
 
   // Sorting and limits come before what only the output needs: that is read for the rows that are left. Narrow columns
   // are not worth it, nor is it where a scan alone finds the rows.
-  std::vector<std::string> early = outline.found.columns(), late;
+  std::vector<ColumnPath> early = outline.found.columns(), late;
   for (const Ordering& key : ordering) {
     if (is_virtual(key.column)) continue;
     if (!table.field(key.column)) return fail(kInvalidInput, fmt::format("Column {} does not exist", key.column));
-    early.push_back(key.column);
+    early.push_back(table.exact_path(key.column));
   }
   std::set<std::string> first;
-  for (const std::string& path : early) first.insert(top_level(path));
+  for (const ColumnPath& path : early) first.insert(path[0]);
   bool filtered = outline.among.expression != nullptr, sorted = !ordering.empty();
   bool pick = nearest || (filtered && (limit || sorted)) || (sorted && limit);
-  for (const std::string& path : stored) {
-    bool now = !pick || first.contains(top_level(path)) || (!nearest && is_narrow(*table.field(top_level(path))));
+  for (const ColumnPath& path : stored) {
+    bool now = !pick || first.contains(path[0]) || (!nearest && is_narrow(*table.field(path[0])));
     (now ? early : late).push_back(path);
   }
   outline.early = TRY(select_columns(dataset.schema(), early));
@@ -218,7 +210,7 @@ Result<Scanner::Outline> Scanner::outline() const {
   if (outline.among.never || outline.found.never) {
     outline.fetch = 0;
   } else if (!nearest && !filtered && !sorted && (offset > 0 || limit)) {
-    if (auto all = recorded_rows(*(fragments ? fragments : dataset.manifest()->fragments))) {
+    if (auto all = recorded_rows(dataset, *(fragments ? fragments : dataset.manifest()->fragments))) {
       uint64_t begin = std::min(offset, *all);
       outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *all - begin)};
       outline.skip = 0;
@@ -251,7 +243,7 @@ Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList s
                 .with_row_address = true}));
   std::vector<std::string> others{std::string(kRowAddress)};
   if (row_id) others.emplace_back(kRowId);
-  return vectors_first(std::move(rows), nearest->column, std::move(others));
+  return vectors_first(std::move(rows), *dataset.schema(), nearest->column, std::move(others));
 }
 
 // Source: the rows that are nearest to a vector. Only vectors are read to find them, and all else for them alone.
@@ -304,7 +296,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
     auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
     std::vector<std::string> address{std::string(kRowAddress)};
     rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
-    std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), nearest->column, address))};
+    std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), table, nearest->column, address))};
     if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, std::move(missing), false)));
     auto with_distance = TRY(ColumnQuery::make(distance, type.column, *vector));
     rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count, nearest->range);
@@ -333,7 +325,7 @@ Result<PlanNodePtr> Scanner::sort(PlanNodePtr rows, const Outline& outline) cons
   for (const auto& field : rows->schema()->fields)
     with_keys.push_back({TRY(bind_expression(column(field->name), *rows->schema())), field->name});
   for (const Ordering& key : ordering) {
-    auto bound = TRY(bind_expression(column_path(split(key.column)), *rows->schema()));
+    auto bound = TRY(bind_expression(column_path(dataset.schema()->exact_path(key.column)), *rows->schema()));
     size_t at = bound->column_index().value_or(with_keys.size());
     if (at == with_keys.size()) with_keys.push_back({std::move(bound), "sort key " + key.column});
     keys.push_back({at, key.descending, key.nulls_first});
@@ -349,7 +341,7 @@ Result<PlanNodePtr> Scanner::plan() const {
   rows = take_columns(dataset, std::move(rows), outline.late);
   std::vector<NamedExpression> result;
   for (const std::string& path : outline.output)
-    result.push_back({TRY(bind_expression(column_path(split(path)), *rows->schema())), path});
+    result.push_back({TRY(bind_expression(column_path(dataset.schema()->exact_path(path)), *rows->schema())), path});
   return project(std::move(rows), std::move(result));
 }
 
@@ -369,7 +361,7 @@ Result<uint64_t> Scanner::count() const {
   if (condition.never) return 0;
   const FragmentList& list = fragments ? fragments : dataset.manifest()->fragments;
   if (!condition.expression) {
-    if (auto rows = recorded_rows(*list)) return *rows;
+    if (auto rows = recorded_rows(dataset, *list)) return *rows;
     if (!fragments) return dataset.count_rows();
   }
   // Rows have to be seen to be counted.

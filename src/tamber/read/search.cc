@@ -184,7 +184,7 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
                                                     std::optional<DistanceType> distance) {
   const Field* field = dataset.schema()->field(column);
   if (!field || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
-  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+  for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(record);
     if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;
     TableIndex index = TRY(open_index(dataset, record.name));

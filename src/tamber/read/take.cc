@@ -15,7 +15,9 @@
 namespace tamber {
 namespace {
 
-// The columns of a table by row address. Opens each fragment once, when its first row is wanted. Any thread may use it.
+// The columns of a table by row address. Opens each fragment when its first row is wanted, and leaves the first ones
+// open for the next rows: a search may find some in every fragment, and each open file takes a descriptor. Any thread
+// may use it.
 class RowFetcher {
  public:
   RowFetcher(Dataset dataset, Schema columns, std::shared_ptr<Counters> counters = {})
@@ -55,7 +57,8 @@ class RowFetcher {
       places[i].row = static_cast<uint32_t>(offsets.size());
       offsets.push_back(static_cast<uint32_t>(addresses[i]));
     }
-    auto parts = TRY(load_all(groups.size(), groups.size(),
+    size_t width = std::max(dataset_.store()->traits().at_once, compute_width());
+    auto parts = TRY(load_all(groups.size(), width,
                               [&](size_t i) { return read(groups[i].fragment, std::move(groups[i].offsets)); }));
     RecordBatch batch;
     if (parts.size() == 1 && !any_null) {
@@ -81,6 +84,8 @@ class RowFetcher {
   }
 
  private:
+  static constexpr size_t kMostOpen = 64;
+
   Result<ArrowSchemaPtr> with_address() const {
     auto fields = columns_arrow_->fields;
     fields.push_back(row_address_field());
@@ -88,12 +93,14 @@ class RowFetcher {
   }
 
   Result<RecordBatch> read(uint32_t fragment, std::vector<uint32_t> offsets) {
-    std::shared_ptr<Once<FragmentReader>> once;
+    auto once = std::make_shared<Once<FragmentReader>>();
     {
       std::lock_guard lock(mutex_);
-      auto& known = readers_[fragment];
-      if (!known) known = std::make_shared<Once<FragmentReader>>();
-      once = known;
+      auto known = readers_.find(fragment);
+      if (known != readers_.end())
+        once = known->second;
+      else if (readers_.size() < kMostOpen)
+        readers_.emplace(fragment, once);
     }
     auto reader = TRY(once->get([&]() -> Result<FragmentReader> {
       auto found = dataset_.fragment(fragment);
@@ -138,10 +145,15 @@ class TakeNode final : public MapNode {
             address = address_](RecordBatch batch) -> Result<RecordBatch> {
       if (batch.num_rows == 0) return make_empty(schema);
       const Array& addresses = *batch.columns[address];
-      auto late = TRY(fetcher->fetch(addresses.as<uint64_t>(), addresses.validity));
+      Bitmap live;
+      auto late = TRY(fetcher->fetch(addresses.as<uint64_t>(), addresses.validity, &live));
       batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
       batch.schema = schema;
-      return batch;
+      if (!live.present()) return batch;
+      // An index may still name rows that were deleted since. Rows without an address only lack these columns.
+      BitmapBuilder keep(batch.num_rows);
+      for (size_t i = 0; i < batch.num_rows; ++i) keep.append(live[i] || addresses.is_null(i));
+      return filter(batch, std::move(keep).finish());
     };
   }
 

@@ -6,9 +6,9 @@
 
 namespace tamber {
 
-// Rows of a table by their addresses, column "_rowaddr" of the input. Batches keep their rows and their order; the
-// columns of `late`, a part of the table's schema, come behind those that they have. An address that is null gives
-// nulls.
+// Rows of a table by their addresses, column "_rowaddr" of the input. They keep their order; the columns of `late`, a
+// part of the table's schema, come behind those that they have. Deleted rows are left out: an index may still name
+// them. An address that is null gives nulls.
 PlanNodePtr take_columns(const Dataset& dataset, PlanNodePtr input, SchemaPtr late);
 
 // The rows at these addresses, in their order, repeats included. Fails for a fragment that the table does not have;

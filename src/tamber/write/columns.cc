@@ -82,7 +82,7 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
     std::vector<std::string> inputs;
     for (auto& expression : parsed) {
       expression = TRY(planner.optimize(expression));
-      for (auto& path : referenced_columns(*expression)) inputs.push_back(path.substr(0, path.find('.')));
+      for (auto& path : referenced_columns(*expression)) inputs.push_back(path[0]);
     }
     std::ranges::sort(inputs);
     inputs.erase(std::unique(inputs.begin(), inputs.end()), inputs.end());

@@ -83,17 +83,16 @@ ArrowSchemaPtr pair_schema(std::vector<ArrowFieldPtr> source, std::vector<ArrowF
       {field("source", struct_type(std::move(source)), false), field("target", struct_type(std::move(target)), false)});
 }
 
-// The columns that a condition reads below `prefix`.
-std::vector<size_t> columns_read(const Expression& condition, const std::string& prefix, const ArrowSchema& columns) {
+// The columns that a condition reads: of one side of the pairs, or of rows alone.
+std::vector<size_t> columns_read(const Expression& condition, std::string_view side, const ArrowSchema& columns) {
   std::vector<size_t> read;
   auto paths = referenced_columns(condition);
-  for (size_t i = 0; i < columns.fields.size(); ++i) {
-    std::string name = prefix + columns.fields[i]->name;
-    if (std::ranges::any_of(paths, [&](const std::string& path) {
-          return path == name || path.starts_with(name + ".") || path + "." == prefix;
+  for (size_t i = 0; i < columns.fields.size(); ++i)
+    if (std::ranges::any_of(paths, [&](const ColumnPath& path) {
+          if (side.empty()) return path[0] == columns.fields[i]->name;
+          return path[0] == side && (path.size() == 1 || path[1] == columns.fields[i]->name);
         }))
       read.push_back(i);
-  }
   return read;
 }
 
@@ -137,8 +136,8 @@ class Join {
     auto all = table.to_arrow(), new_columns = source.columns.to_arrow();
     if (options.update && options.update_if) {
       update_if = TRY(parse_condition(*options.update_if, pair_schema(all->fields, all->fields)));
-      join->source_read_ = columns_read(*update_if, "source.", *new_columns);
-      add(columns_read(*update_if, "target.", *new_columns), *new_columns);
+      join->source_read_ = columns_read(*update_if, "source", *new_columns);
+      add(columns_read(*update_if, "target", *new_columns), *new_columns);
     }
     if (options.remove && options.remove_if) {
       remove_if = TRY(parse_condition(*options.remove_if, all));
