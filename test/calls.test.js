@@ -116,7 +116,8 @@ function run(directory, script) {
 
 test('a processor that lacks instructions is told so', () => {
   const result = spawnSync(process.execPath, ['-e', `
-    require('node:fs').readFileSync = () => 'processor : 0\\nflags : fpu sse2 avx f16c\\n';
+    const fs = require('node:fs'), read = fs.readFileSync;
+    fs.readFileSync = (file, ...rest) => file === '/proc/cpuinfo' ? 'flags : fpu sse2 avx f16c' : read(file, ...rest);
     try { require(${JSON.stringify(path.join(__dirname, '..'))}); } catch (error) { console.log(error.message); }`],
     { encoding: 'utf8' });
   assert.match(result.stdout, /AVX2; this one lacks avx2, bmi2, fma/, result.stderr);

@@ -153,7 +153,7 @@ Result<std::shared_ptr<HeldDirectory>> Versions::hold() const {
 
 Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {
   TRY(store_->client().make_directory(versions_folder(base_)));
-  return hold();
+  return TRY(store_->client().hold(versions_folder(base_), true));
 }
 
 Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,

@@ -53,7 +53,7 @@ class Versions {
   // gone. Who looks at versions while holding it, and then publishes into it, can't hit another table that took this
   // one's place meanwhile.
   Result<std::shared_ptr<HeldDirectory>> hold() const;
-  // The same for a table that is to be made, before its first file is written.
+  // The same for a table that is to be made, before its first file is written. If nothing comes of it, the folder goes.
   Result<std::shared_ptr<HeldDirectory>> begin() const;
 
   // Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that

@@ -115,8 +115,9 @@ class StoreClient {
   // Makes a directory where the store has such a thing, with those above it. Objects need none. Also frees the space of
   // directories in it whose removal was broken off.
   virtual Result<> make_directory(const StorePath&) { return {}; }
-  // kObjectNotFound when it isn't there. Null where directories are but parts of names.
-  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&) { return nullptr; }
+  // kObjectNotFound when it isn't there. Null where directories are but parts of names. One held on trial is removed
+  // when it is let go, with that above it, if it is still empty and nothing was put.
+  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&, bool /*on_trial*/ = false) { return nullptr; }
 
   // All objects below the directory, at any depth; none when it does not exist. A store that lists in order begins
   // behind the path text `after`. The local store also reports what is being written or was left by a crash, under

@@ -178,10 +178,17 @@ class NewFile final : public Upload {
 
 class LocalFolder final : public HeldDirectory {
  public:
-  LocalFolder(Directory directory, bool durable)
-      : directory_(std::make_shared<const Directory>(std::move(directory))), durable_(durable) {}
+  LocalFolder(Directory directory, bool durable, bool on_trial)
+      : directory_(std::make_shared<const Directory>(std::move(directory))), durable_(durable), on_trial_(on_trial) {}
+
+  // Directories with something in them can't be removed so.
+  ~LocalFolder() override {
+    if (on_trial_ && ::rmdir(file_name(directory_->path()).c_str()) == 0)
+      ::rmdir(file_name(directory_->path().parent()).c_str());
+  }
 
   Result<std::string> put_new(std::string_view name, const Buffer& bytes) override {
+    on_trial_ = false;
     auto file = TRY(NewFile::create(directory_, directory_->path().child(name), durable_));
     TRY(file->write(0, bytes.bytes()));
     return file->publish(IfExists::Fail);
@@ -189,7 +196,7 @@ class LocalFolder final : public HeldDirectory {
 
  private:
   std::shared_ptr<const Directory> directory_;
-  bool durable_;
+  bool durable_, on_trial_;
 };
 
 // Calls use(name, type) for each entry, type being DT_DIR, DT_REG or DT_LNK, until it returns false. A directory that
@@ -320,8 +327,8 @@ class LocalStore final : public StoreClient {
     return remove_doomed(path);
   }
 
-  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path) override {
-    return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_);
+  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path, bool on_trial) override {
+    return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, on_trial);
   }
 
   Result<> list(const StorePath& directory, std::string_view, const Visit& visit) override {
