@@ -5,8 +5,8 @@
 #include <numeric>
 #include <set>
 
-#include "platform/base/settings.h"
 #include "platform/base/log.h"
+#include "platform/base/settings.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/task.h"
 #include "tamber-index/scratch.h"
@@ -346,10 +346,13 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
       return PostingGatherer(TRY(Tokenizer::make(params)), params.with_position);
     };
     auto gatherer = TRY(make());
+    MemoryShare memory(context);
     while (auto batch = TRY(next())) {
       TRY(for_each_text(*batch->columns[0], batch->column<uint64_t>(1),
                         [&](std::string_view text, uint64_t row) { gatherer.add(text, row); }));
-      if (gatherer.memory() >= own) TRY(keep(std::exchange(gatherer, TRY(make())), false));
+      if (gatherer.memory() < own && memory.grow_to(gatherer.memory())) continue;
+      TRY(keep(std::exchange(gatherer, TRY(make())), false));
+      memory.clear();
     }
     return keep(std::move(gatherer), true);
   }));

@@ -7,7 +7,6 @@
 #include <set>
 
 #include "platform/arrow/text.h"
-#include "platform/base/environment.h"
 #include "platform/base/random.h"
 #include "platform/engine/testing.h"
 #include "tamber-index/text/partition.h"
@@ -236,8 +235,8 @@ TEST(Inverted, follows_its_rows_and_takes_new_ones) {
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
   // As if there were no memory for more than one batch.
-  ScopedEnvironment small("TAMBER_FTS_PARTITION_SIZE", "0");
-  ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, {}).value());
+  TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
+  ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, small).value());
   texts.insert(texts.end(), added.begin(), added.end());
   expect_same(*open_inverted(now.folder).value(), texts, random, 30);
 }

@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "platform/arrow/builder.h"
-#include "platform/base/environment.h"
 #include "platform/runtime/task.h"
 #include "tamber-index/scratch.h"
 #include "tamber-index/text/words.h"
@@ -94,7 +93,6 @@ class GramGatherer {
   }
   // With what finish() needs.
   size_t memory() const { return 6 * grams_.size() + 16 * rows_.size() + 4 * kNumGrams; }
-  size_t num_grams() const { return grams_.size(); }
   bool empty() const { return rows_.empty(); }
 
   GramSource finish() && {
@@ -268,7 +266,6 @@ class NGramIndex final : public Index {
 Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContext& context,
                                        std::optional<ScratchFolder>& scratch) {
   constexpr uint64_t kMemory = uint64_t(1) << 30;  // for all threads together
-  uint64_t most_grams = environment_number("TAMBER_NGRAM_TOKENS_PER_SPILL", 1'000'000'000, 1);
   std::vector<GramSource> sources;
   size_t next_scratch = 0;
   std::mutex mutex;  // of all these
@@ -287,6 +284,7 @@ Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContex
   };
   TRY(share_rows(*rows.rows, context, [&](const NextBatch& next) -> Result<> {
     auto gatherer = std::make_unique<GramGatherer>();
+    MemoryShare memory(context);
     while (auto batch = TRY(next())) {
       const auto& texts = *batch->columns[0];
       if (!is_text(texts.type->id))
@@ -294,8 +292,9 @@ Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContex
       auto ids = batch->column<uint64_t>(1);
       for (size_t i = 0; i < texts.length; ++i)
         texts.is_valid(i) ? gatherer->add(texts.text(i), ids[i]) : gatherer->add_null(ids[i]);
-      if (gatherer->memory() >= kMemory / compute_width() || gatherer->num_grams() >= most_grams)
-        TRY(put_aside(std::move(*std::exchange(gatherer, std::make_unique<GramGatherer>()))));
+      if (gatherer->memory() < kMemory / compute_width() && memory.grow_to(gatherer->memory())) continue;
+      TRY(put_aside(std::move(*std::exchange(gatherer, std::make_unique<GramGatherer>()))));
+      memory.clear();
     }
     if (gatherer->empty()) return {};
     auto source = std::move(*gatherer).finish();

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/builder.h"
-#include "platform/base/environment.h"
 #include "platform/base/random.h"
 #include "platform/engine/testing.h"
 
@@ -79,8 +78,8 @@ TEST(NGram, misses_no_row) {
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
   // As if there were no memory for more than one batch.
-  ScopedEnvironment small("TAMBER_NGRAM_TOKENS_PER_SPILL", "1");
-  ASSERT_TRUE(rewrite_ngram({&part, 1}, &more, rewritten.folder, {}).value());
+  TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
+  ASSERT_TRUE(rewrite_ngram({&part, 1}, &more, rewritten.folder, small).value());
   std::erase_if(texts, [](const auto& text) { return fragment_of(text.first) == 1; });
   texts.insert(texts.end(), added.begin(), added.end());
   expect_complete(*open_ngram(rewritten.folder).value(), texts, random);
