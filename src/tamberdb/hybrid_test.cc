@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
+#include "tamberdb/database.h"
 
 namespace tamber::db {
 namespace {
@@ -35,6 +36,24 @@ TEST(Hybrid, ranks_rows_of_both_searches) {
   EXPECT_FLOAT_EQ(relevance[1], 1 / 60.f);
   EXPECT_EQ(rank_together("x", vectors, texts, {})->find("_rowid"), nullptr);
   EXPECT_EQ(rank_together("x", vectors.slice(0, 0), texts.slice(0, 0), {})->num_rows, 0);
+}
+
+TEST(Hybrid, searches_a_table_both_ways) {
+  auto database = Database::connect("memory:///", {}).value();
+  auto columns =
+      schema({field("id", int32()), field("text", utf8()), field("at", fixed_size_list(item_field(float32()), 2))});
+  auto rows = parse_batch(columns, R"([{"id": 1, "text": "far but red", "at": [9, 9]},
+                                       {"id": 2, "text": "near and red", "at": [0, 1]},
+                                       {"id": 3, "text": "the nearest", "at": [0, 0]}])");
+  auto table = database->create_table("t", columns, {rows.value()}, WriteMode::Create).value();
+  ASSERT_TRUE(table->create_index({.column = "text", .kind = "Inverted"}));
+  SearchRequest request{.columns = {{"id"}}, .limit = 2, .vector = {{0, 0}}};
+  request.text = FtsQuery{MatchQuery{.terms = "red"}};
+  auto found = table->search(request);
+  ASSERT_TRUE(found) << found.error().display();
+  auto batch = (*found)->next().value();
+  EXPECT_EQ(to_json(*batch->columns[0]), "[2,3]");
+  EXPECT_EQ(batch->schema->fields.back()->name, "_relevance_score");
 }
 
 TEST(Hybrid, brings_scores_to_one_scale) {

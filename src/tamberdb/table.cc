@@ -49,6 +49,19 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
                       .only_indexed = request.only_indexed};
 }
 
+// One search, for vectors or texts, or neither.
+Result<Scanner> scanner(const Dataset& dataset, const SearchRequest& request) {
+  Scanner scanner{dataset};
+  scanner.columns = request.columns;
+  scanner.limit = request.limit;
+  if (request.filter) scanner.filter = *request.filter;
+  if (request.vector) scanner.nearest = TRY(nearest_query(*dataset.schema(), request));
+  scanner.text = request.text;
+  scanner.filter_first = request.filter_first;
+  scanner.with_row_id = request.with_row_id;
+  return scanner;
+}
+
 }  // namespace
 
 Result<Dataset> Table::current() {
@@ -100,15 +113,25 @@ Result<> Table::write(Write&& write) {
 Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arrow(); }
 
 Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  Scanner scanner{TRY(current())};
-  scanner.columns = request.columns;
-  scanner.limit = request.limit;
-  if (request.filter) scanner.filter = *request.filter;
-  if (request.vector) {
-    scanner.nearest = TRY(nearest_query(*scanner.dataset.schema(), request));
-    scanner.filter_first = request.filter_first;
-  }
-  return reported(scanner.stream());
+  Dataset dataset = TRY(current());
+  if (!request.vector || !request.text) return reported(TRY(scanner(dataset, request)).stream());
+
+  // Both look at the same version.
+  SearchRequest vectors = request, texts = request;
+  vectors.text.reset();
+  texts.vector.reset();
+  vectors.with_row_id = texts.with_row_id = true;
+  auto find = [&](const SearchRequest& one) -> Result<RecordBatch> {
+    auto stream = TRY(TRY(scanner(dataset, one)).stream());
+    auto batches = TRY(collect(*stream));
+    return batches.empty() ? make_empty(stream->schema()) : concat(stream->schema(), batches);
+  };
+  Task<RecordBatch> matching(jobs(), [&] { return find(texts); });
+  RecordBatch by_vector = TRY(reported(find(vectors)));
+  RecordBatch by_text = TRY(reported(matching.wait()));
+  HybridOptions options{request.by_rank, request.reranker, request.limit, request.with_row_id};
+  RecordBatch ranked = TRY(reported(rank_together(query_text(*request.text), by_vector, by_text, options)));
+  return stream_of(ranked.schema, {ranked});
 }
 
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {

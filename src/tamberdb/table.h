@@ -9,6 +9,7 @@
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
+#include "tamberdb/hybrid.h"
 
 namespace tamber::db {
 
@@ -22,6 +23,11 @@ struct SearchRequest {
   uint64_t partitions = 20;                   // of the index that are looked into
   bool only_indexed = false;                  // leaves out rows that no index has yet
   bool filter_first = true;  // the nearest of those that the filter keeps, or those of the nearest that it keeps
+  // Looks for the rows whose texts match. With a vector too it is a hybrid search: what both find is ranked together.
+  std::optional<FtsQuery> text = {};
+  bool by_rank = false;       // of a hybrid search: see HybridOptions
+  RerankerPtr reranker = {};  // of a hybrid search: reciprocal rank fusion when not given
+  bool with_row_id = false;
 };
 
 struct VectorIndexRequest {

@@ -152,7 +152,8 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     const auto* text = std::get_if<TextQuery>(&query);
     if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
     auto scored = std::make_shared<const ScoreNode>(std::move(rows), TRY(ranking(*text)), params());
-    return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, text->count);
+    auto first = text->count < UINT64_MAX ? std::optional(text->count) : std::nullopt;
+    return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, first);
   }
 
  private:

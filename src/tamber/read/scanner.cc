@@ -32,7 +32,9 @@ bool contains(const std::vector<std::string>& names, std::string_view name) {
 }
 
 // No table stores these.
-bool is_virtual(std::string_view name) { return name == kRowId || name == kRowAddress || name == kDistance; }
+bool is_virtual(std::string_view name) {
+  return name == kRowId || name == kRowAddress || name == kDistance || name == kScore;
+}
 
 // The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
 Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<ColumnPath>& paths) {
@@ -96,6 +98,14 @@ Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const s
   return project(std::move(rows), std::move(columns));
 }
 
+// What an index found, with ids. It has no rows whose ids are not their addresses.
+Result<PlanNodePtr> with_row_ids(PlanNodePtr rows, std::string_view score) {
+  std::vector<NamedExpression> columns;
+  for (auto [from, to] : {std::pair(kRowAddress, kRowAddress), {kRowAddress, kRowId}, {score, score}})
+    columns.push_back({TRY(bind_expression(column(std::string(from)), *rows->schema())), std::string(to)});
+  return project(std::move(rows), std::move(columns));
+}
+
 }  // namespace
 
 // What the filter comes to.
@@ -146,6 +156,7 @@ Result<Scanner::Condition> Scanner::condition() const {
   fields.push_back(row_id_field());
   fields.push_back(row_address_field());
   if (nearest && !filter_first) fields.push_back(distance_field());
+  if (text && !filter_first) fields.push_back(score_field());
   Planner planner(schema(std::move(fields)));
   const auto* given = std::get_if<ExpressionPtr>(&filter);
   ExpressionPtr parsed =
@@ -161,7 +172,7 @@ Result<Scanner::Condition> Scanner::condition() const {
 Result<Scanner::Outline> Scanner::outline() const {
   const Schema& table = *dataset.schema();
   Outline outline{.skip = offset, .fetch = limit};
-  (nearest && !filter_first ? outline.found : outline.among) = TRY(condition());
+  (searches() && !filter_first ? outline.found : outline.among) = TRY(condition());
 
   std::vector<ColumnPath> stored;
   if (columns)
@@ -173,13 +184,15 @@ Result<Scanner::Outline> Scanner::outline() const {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
     if (table.field(path))
       stored.push_back(table.exact_path(path));
-    else if (!is_virtual(path) || (path == kDistance && !nearest))
+    else if (!is_virtual(path) || (path == kDistance && !nearest) || (path == kScore && !text))
       return fail(kSchemaError, fmt::format("Column {} does not exist", path));
   }
   if (outline.output.empty() && !with_row_id && !with_row_address)
     return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
-  for (const auto& [name, flag] :
-       {std::pair(kDistance, nearest.has_value()), {kRowId, with_row_id}, {kRowAddress, with_row_address}})
+  for (const auto& [name, flag] : {std::pair(kDistance, nearest.has_value()),
+                                   {kScore, text.has_value()},
+                                   {kRowId, with_row_id},
+                                   {kRowAddress, with_row_address}})
     if (flag && !contains(outline.output, name)) outline.output.emplace_back(name);
 
   auto needs = [&](std::string_view name) {
@@ -199,9 +212,9 @@ Result<Scanner::Outline> Scanner::outline() const {
   std::set<std::string> first;
   for (const ColumnPath& path : early) first.insert(path[0]);
   bool filtered = outline.among.expression != nullptr, sorted = !ordering.empty();
-  bool pick = nearest || (filtered && (limit || sorted)) || (sorted && limit);
+  bool pick = searches() || (filtered && (limit || sorted)) || (sorted && limit);
   for (const ColumnPath& path : stored) {
-    bool now = !pick || first.contains(path[0]) || (!nearest && is_narrow(*table.field(path[0])));
+    bool now = !pick || first.contains(path[0]) || (!searches() && is_narrow(*table.field(path[0])));
     (now ? early : late).push_back(path);
   }
   outline.early = TRY(select_columns(dataset.schema(), early));
@@ -209,7 +222,7 @@ Result<Scanner::Outline> Scanner::outline() const {
 
   if (outline.among.never || outline.found.never) {
     outline.fetch = 0;
-  } else if (!nearest && !filtered && !sorted && (offset > 0 || limit)) {
+  } else if (!searches() && !filtered && !sorted && (offset > 0 || limit)) {
     if (auto all = recorded_rows(dataset, *(fragments ? fragments : dataset.manifest()->fragments))) {
       uint64_t begin = std::min(offset, *all);
       outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *all - begin)};
@@ -302,13 +315,16 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
     rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count, nearest->range);
     rows = nearest_first(std::move(rows), count);
   }
-  if (outline.row_id) {
-    // An index has no rows whose ids are not their addresses.
-    std::vector<NamedExpression> columns;
-    for (auto [from, to] : {std::pair(kRowAddress, kRowAddress), {kRowAddress, kRowId}, {kDistance, kDistance}})
-      columns.push_back({TRY(bind_expression(column(std::string(from)), *rows->schema())), std::string(to)});
-    rows = project(std::move(rows), std::move(columns));
-  }
+  if (outline.row_id) rows = TRY(with_row_ids(std::move(rows), kDistance));
+  rows = take_columns(dataset, std::move(rows), outline.early);
+  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+}
+
+// Source: the rows whose texts match, the best first.
+Result<PlanNodePtr> Scanner::search_text(const Outline& outline) const {
+  if (nearest) return fail(kInvalidInput, "a scan looks for vectors or for texts, not for both");
+  PlanNodePtr rows = TRY(search_texts(dataset, *text, outline.first_rows(), outline.among.expression, fragments));
+  if (outline.row_id) rows = TRY(with_row_ids(std::move(rows), kScore));
   rows = take_columns(dataset, std::move(rows), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
 }
@@ -335,7 +351,7 @@ Result<PlanNodePtr> Scanner::sort(PlanNodePtr rows, const Outline& outline) cons
 
 Result<PlanNodePtr> Scanner::plan() const {
   Outline outline = TRY(this->outline());
-  PlanNodePtr rows = TRY(nearest ? search(outline) : scan(outline));
+  PlanNodePtr rows = TRY(nearest ? search(outline) : text ? search_text(outline) : scan(outline));
   if (!ordering.empty()) rows = TRY(sort(std::move(rows), outline));
   rows = limit_rows(std::move(rows), outline.skip, outline.fetch);
   rows = take_columns(dataset, std::move(rows), outline.late);

@@ -7,6 +7,7 @@
 #include "tamber-linalg/nearest.h"
 #include "tamber-query/planner.h"
 #include "tamber/dataset/index.h"
+#include "tamber/read/text_search.h"
 
 namespace tamber {
 
@@ -54,6 +55,8 @@ struct Scanner {
   // The nearest rows, the nearest first, with a column _distance behind the others. The filter may use it too, unless
   // it decides beforehand which rows are searched.
   std::optional<NearestQuery> nearest = {};
+  // Or the rows whose texts match, the best first, with a column _score. Needs a full-text index.
+  std::optional<FtsQuery> text = {};
   bool filter_first = false;
   std::vector<Ordering> ordering = {};
   uint64_t offset = 0;
@@ -73,12 +76,14 @@ struct Scanner {
  private:
   struct Condition;
   struct Outline;
+  bool searches() const { return nearest || text; }
   Result<Condition> condition() const;
   Result<Outline> outline() const;
   Result<PlanNodePtr> scan(const Outline& outline) const;
   Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id) const;
   Result<PlanNodePtr> search(const Outline& outline) const;
   Result<PlanNodePtr> search(const Outline& outline, TableIndex index) const;
+  Result<PlanNodePtr> search_text(const Outline& outline) const;
   uint64_t searched_rows() const;
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;
 };

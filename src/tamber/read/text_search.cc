@@ -1,0 +1,343 @@
+#include "tamber/read/text_search.h"
+
+#include <fmt/format.h>
+
+#include <unordered_map>
+
+#include "platform/engine/project.h"
+#include "platform/engine/sort.h"
+#include "platform/engine/union.h"
+#include "tamber-core/projection.h"
+#include "tamber/read/scan.h"
+#include "tamber/read/search.h"
+
+namespace tamber {
+namespace {
+
+constexpr std::string_view kNoColumn = "the column must be specified in the query";
+
+using Scores = std::unordered_map<uint64_t, float>;
+
+const ArrowSchemaPtr& found_schema() {
+  static const auto* made = new ArrowSchemaPtr(schema({row_address_field(), score_field()}));
+  return *made;
+}
+
+PlanNodePtr best_first(PlanNodePtr rows, std::optional<uint64_t> limit) {
+  return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}}, limit);
+}
+
+// Puts the results of several searches together, row by row.
+class CombineNode final : public PlanNode {
+ public:
+  using Combine = std::function<void(std::span<Scores> found, Scores& result)>;
+  CombineNode(std::string text, std::vector<PlanNodePtr> inputs, std::optional<uint64_t> limit, Combine combine)
+      : text_(std::move(text)), inputs_(std::move(inputs)), limit_(limit), combine_(std::move(combine)) {}
+
+  std::string describe() const override { return text_; }
+  const ArrowSchemaPtr& schema() const override { return found_schema(); }
+  std::span<const PlanNodePtr> inputs() const override { return inputs_; }
+
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    struct Stream final : BatchStream {
+      const ArrowSchemaPtr& schema() const override { return found_schema(); }
+      Result<std::optional<RecordBatch>> next() override {
+        if (std::exchange(done, true)) return std::nullopt;
+        std::vector<Scores> found;
+        for (const auto& input : inputs) {
+          auto& scores = found.emplace_back();
+          auto stream = TRY(input->execute(context));
+          while (auto batch = TRY(stream->next()))
+            for (size_t i = 0; i < batch->num_rows; ++i)
+              scores[batch->column<uint64_t>(0)[i]] = batch->column<float>(1)[i];
+        }
+        Scores result;
+        combine(found, result);
+        std::vector<std::pair<uint64_t, float>> rows(result.begin(), result.end());
+        std::ranges::sort(rows, [](const auto& left, const auto& right) {
+          return left.second != right.second ? left.second > right.second : left.first < right.first;
+        });
+        if (limit && *limit < rows.size()) rows.resize(*limit);
+        std::vector<uint64_t> addresses;
+        std::vector<float> scores;
+        for (auto [address, score] : rows) {
+          addresses.push_back(address);
+          scores.push_back(score);
+        }
+        return RecordBatch{found_schema(),
+                           rows.size(),
+                           {make_fixed(uint64(), std::move(addresses)), make_fixed(float32(), std::move(scores))}};
+      }
+      std::vector<PlanNodePtr> inputs;
+      std::optional<uint64_t> limit;
+      Combine combine;
+      TaskContext context;
+      bool done = false;
+    };
+    auto stream = std::make_unique<Stream>();
+    stream->inputs = inputs_;
+    stream->limit = limit_;
+    stream->combine = combine_;
+    stream->context = context;
+    return stream;
+  }
+
+ private:
+  std::string text_;
+  std::vector<PlanNodePtr> inputs_;
+  std::optional<uint64_t> limit_;
+  Combine combine_;
+};
+
+// Finds the indexes once, and plans each node of a query.
+class TextPlanner {
+ public:
+  TextPlanner(const Dataset& dataset, ExpressionPtr filter, FragmentList fragments)
+      : dataset_(dataset),
+        filter_(std::move(filter)),
+        fragments_(fragments ? std::move(fragments) : dataset.manifest()->fragments),
+        restricted_(fragments_ != dataset.manifest()->fragments) {}
+
+  Result<PlanNodePtr> plan(const FtsQuery& query, std::optional<uint64_t> limit) const {
+    return std::visit([&](const auto& node) { return plan(node, limit); }, query.node);
+  }
+
+ private:
+  Result<PlanNodePtr> plan(const MatchQuery& query, std::optional<uint64_t> limit) const {
+    TextQuery text{
+        .words = query.terms, .all = query.all, .prefix = query.prefix_length, .expansions = query.max_expansions};
+    if (query.fuzziness) text.typos = query.fuzziness;
+    auto rows = TRY(search(query.column, std::move(text), limit));
+    if (query.boost == 1) return rows;
+    return combine("BoostedMatch: boost=" + fmt::format("{}", query.boost), {std::move(rows)}, limit,
+                   [boost = query.boost](std::span<Scores> found, Scores& result) {
+                     result = std::move(found[0]);
+                     for (auto& [row, score] : result) score *= boost;
+                   });
+  }
+
+  Result<PlanNodePtr> plan(const PhraseQuery& query, std::optional<uint64_t> limit) const {
+    return search(query.column, {.words = query.terms, .slop = query.slop}, limit);
+  }
+
+  Result<PlanNodePtr> plan(const BoostQuery& query, std::optional<uint64_t> limit) const {
+    std::vector<PlanNodePtr> inputs;
+    inputs.push_back(TRY(plan(*query.positive, std::nullopt)));
+    inputs.push_back(TRY(plan(*query.negative, std::nullopt)));
+    return combine(fmt::format("BoostQuery: negative_boost={}", query.negative_boost), std::move(inputs), limit,
+                   [boost = query.negative_boost](std::span<Scores> found, Scores& result) {
+                     result = std::move(found[0]);
+                     for (auto [row, score] : found[1])
+                       if (auto positive = result.find(row); positive != result.end())
+                         positive->second -= boost * score;
+                   });
+  }
+
+  Result<PlanNodePtr> plan(const MultiMatchQuery& query, std::optional<uint64_t> limit) const {
+    if (query.match_queries.empty()) return fail(kInvalidInput, "Cannot create MultiMatchQuery with no columns");
+    std::vector<PlanNodePtr> inputs;
+    for (const auto& match : query.match_queries) inputs.push_back(TRY(plan(match, limit)));
+    return combine("MultiMatchQuery", std::move(inputs), limit, [](std::span<Scores> found, Scores& result) {
+      for (const auto& scores : found)
+        for (auto [row, score] : scores) {
+          auto [best, is_new] = result.try_emplace(row, score);
+          if (!is_new) best->second = std::max(best->second, score);
+        }
+    });
+  }
+
+  Result<PlanNodePtr> plan(const BooleanQuery& query, std::optional<uint64_t> limit) const {
+    std::vector<PlanNodePtr> inputs;
+    for (const auto* part : {&query.must, &query.should, &query.must_not})
+      for (const auto& node : *part) inputs.push_back(TRY(plan(node, std::nullopt)));
+    if (query.must.empty() && query.should.empty())
+      return fail(kInvalidInput, "boolean query must have at least one should/must query");
+    auto merge = [must = query.must.size(), should = query.should.size()](std::span<Scores> found, Scores& result) {
+      for (size_t i = 0; i < must; ++i) {
+        if (i == 0) {
+          result = std::move(found[0]);
+          continue;
+        }
+        Scores both;
+        for (auto [row, score] : result)
+          if (auto other = found[i].find(row); other != found[i].end()) both.emplace(row, score + other->second);
+        result = std::move(both);
+      }
+      for (const auto& scores : found.subspan(must, should))
+        for (auto [row, score] : scores)
+          if (auto known = result.find(row); known != result.end())
+            known->second += score;
+          else if (must == 0)
+            result.emplace(row, score);
+      for (const auto& scores : found.subspan(must + should))
+        for (const auto& row : scores) result.erase(row.first);
+    };
+    return combine(fmt::format("BooleanQuery: must={}, should={}, must_not={}", query.must.size(), query.should.size(),
+                               query.must_not.size()),
+                   std::move(inputs), limit, std::move(merge));
+  }
+
+  static PlanNodePtr combine(std::string text, std::vector<PlanNodePtr> inputs, std::optional<uint64_t> limit,
+                             CombineNode::Combine how) {
+    return std::make_shared<const CombineNode>(std::move(text), std::move(inputs), limit, std::move(how));
+  }
+
+  // One column: what its index has, and beside it the texts of the fragments that it lacks.
+  Result<PlanNodePtr> search(const std::optional<std::string>& column, TextQuery query,
+                             std::optional<uint64_t> limit) const {
+    if (!column) return fail(kInvalidInput, std::string(kNoColumn));
+    auto index = TRY(find_text_index(dataset_, *column));
+    if (!index) return fail(kInvalidInput, fmt::format("Column {} has no inverted index", *column));
+    query.count = limit.value_or(UINT64_MAX);
+
+    auto covered = std::make_shared<std::vector<Fragment>>(), missing = std::make_shared<std::vector<Fragment>>();
+    for (const Fragment& fragment : *fragments_)
+      (index->fragments.contains(static_cast<uint32_t>(fragment.id)) ? covered : missing)->push_back(fragment);
+    const IndexPtr open = index->parts[0].index;
+    std::vector<PlanNodePtr> sources;
+    if (!covered->empty() || missing->empty()) {
+      PlanNodePtr allowed;
+      if (filter_ || restricted_)
+        allowed = TRY(scan({.projection = std::make_shared<const Schema>(),
+                            .fragments = std::move(covered),
+                            .with_row_address = true}));
+      sources.push_back(rank_rows(*std::move(index), query, std::move(allowed)));
+    }
+    if (!missing->empty()) {
+      auto texts = std::make_shared<const Schema>(TRY(dataset_.schema()->project({*column})));
+      auto rows = TRY(scan({.projection = texts, .fragments = std::move(missing), .with_row_address = true}));
+      rows = TRY(open->score(query, std::move(rows)));
+      std::vector<NamedExpression> columns;
+      for (auto name : {kRowAddress, kScore})
+        columns.push_back(
+            {TRY(bind_expression(platform::column(std::string(name)), *rows->schema())), std::string(name)});
+      sources.push_back(project(std::move(rows), std::move(columns)));
+    }
+    return best_first(unite_rows(std::move(sources)), limit);
+  }
+
+  Result<PlanNodePtr> scan(ScanOptions options) const {
+    return filter_ ? scan_where(dataset_, std::move(options), filter_) : scan_fragments(dataset_, std::move(options));
+  }
+
+  const Dataset& dataset_;
+  ExpressionPtr filter_;
+  FragmentList fragments_;
+  bool restricted_;
+};
+
+}  // namespace
+
+bool has_missing_column(const FtsQuery& query) {
+  struct Look {
+    bool operator()(const MatchQuery& match) const { return !match.column; }
+    bool operator()(const PhraseQuery& phrase) const { return !phrase.column; }
+    bool operator()(const BoostQuery& boost) const {
+      return has_missing_column(*boost.positive) || has_missing_column(*boost.negative);
+    }
+    bool operator()(const MultiMatchQuery& all) const { return std::ranges::any_of(all.match_queries, *this); }
+    bool operator()(const BooleanQuery& all) const {
+      return std::ranges::any_of(all.must, has_missing_column) || std::ranges::any_of(all.should, has_missing_column) ||
+             std::ranges::any_of(all.must_not, has_missing_column);
+    }
+  };
+  return std::visit(Look(), query.node);
+}
+
+Result<FtsQuery> fill_columns(const FtsQuery& query, std::span<const std::string> columns) {
+  if (!has_missing_column(query)) return query;
+  if (columns.empty())
+    return fail(kInvalidInput,
+                "Cannot perform full text search unless an INVERTED index has been created on at least one column");
+  struct Fill {
+    std::span<const std::string> columns;
+
+    Result<FtsQuery> operator()(MatchQuery match) const {
+      if (columns.size() == 1) {
+        match.column = columns[0];
+        return FtsQuery{std::move(match)};
+      }
+      // Each column is searched for the words alone.
+      MultiMatchQuery all;
+      for (const auto& column : columns) all.match_queries.push_back({.column = column, .terms = match.terms});
+      return FtsQuery{std::move(all)};
+    }
+    Result<FtsQuery> operator()(PhraseQuery phrase) const {
+      if (columns.size() > 1) return fail(kInvalidInput, std::string(kNoColumn));
+      phrase.column = columns[0];
+      return FtsQuery{std::move(phrase)};
+    }
+    Result<FtsQuery> operator()(BoostQuery boost) const {
+      boost.positive = std::make_shared<const FtsQuery>(TRY(fill_columns(*boost.positive, columns)));
+      boost.negative = std::make_shared<const FtsQuery>(TRY(fill_columns(*boost.negative, columns)));
+      return FtsQuery{std::move(boost)};
+    }
+    Result<FtsQuery> operator()(MultiMatchQuery all) const {
+      for (auto& match : all.match_queries) {
+        if (match.column) continue;
+        if (columns.size() > 1) return fail(kInvalidInput, std::string(kNoColumn));
+        match.column = columns[0];
+      }
+      return FtsQuery{std::move(all)};
+    }
+    Result<FtsQuery> operator()(BooleanQuery all) const {
+      for (auto* part : {&all.must, &all.should, &all.must_not})
+        for (auto& node : *part) node = TRY(fill_columns(node, columns));
+      return FtsQuery{std::move(all)};
+    }
+  };
+  return std::visit(Fill{columns}, query.node);
+}
+
+std::string query_text(const FtsQuery& query) {
+  struct Text {
+    std::string operator()(const MatchQuery& match) const { return match.terms; }
+    std::string operator()(const PhraseQuery& phrase) const { return '"' + phrase.terms + '"'; }
+    std::string operator()(const BoostQuery& boost) const { return query_text(*boost.positive); }
+    std::string operator()(const MultiMatchQuery& all) const {
+      return all.match_queries.empty() ? "" : all.match_queries[0].terms;
+    }
+    std::string operator()(const BooleanQuery&) const { return {}; }
+  };
+  return std::visit(Text(), query.node);
+}
+
+const ArrowFieldPtr& score_field() {
+  static const auto* made = new ArrowFieldPtr(field(std::string(kScore), float32()));
+  return *made;
+}
+
+Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::string_view column) {
+  const Field* field = dataset.schema()->field(column);
+  if (!field) return fail(kInvalidInput, fmt::format("Column {} not found", column));
+  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+    const IndexKind* kind = kind_of(record);
+    if (!kind || kind->name != "Inverted" || record.fields != std::vector{field->id}) continue;
+    if (dataset.manifest()->has_stable_row_ids())
+      return fail(kNotSupported, "full-text search in tables with stable row ids");
+    TableIndex index = TRY(open_index(dataset, record.name));
+    // Scores of several parts can't be compared: what only the others have is scored without an index.
+    if (index.parts.size() > 1) {
+      index.parts.resize(1);
+      index.fragments = {};
+      for (const auto& [fragment, rows] : index.parts[0].moves->live()->fragments()) index.fragments.insert(fragment);
+    }
+    return index;
+  }
+  return std::nullopt;
+}
+
+Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, std::optional<uint64_t> limit,
+                                 const ExpressionPtr& filter, const FragmentList& fragments) {
+  std::vector<std::string> columns;
+  if (has_missing_column(query))
+    for (const Field& field : dataset.schema()->fields) {
+      auto type = field.type();
+      bool texts = is_text(type->id) ||
+                   ((type->id == TypeId::List || type->id == TypeId::LargeList) && is_text(type->item()->type->id));
+      if (texts && TRY(find_text_index(dataset, field.name))) columns.push_back(field.name);
+    }
+  return TextPlanner(dataset, filter, fragments).plan(TRY(fill_columns(query, columns)), limit);
+}
+
+}  // namespace tamber

@@ -1,0 +1,122 @@
+#include "tamber/read/text_search.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "platform/arrow/text.h"
+#include "platform/base/random.h"
+#include "tamber/read/scan.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+
+namespace tamber {
+namespace {
+
+Dataset insert_rows(auto&& target, std::string_view json, WriteMode mode = WriteMode::Create) {
+  auto columns = schema({field("id", int32()), field("title", utf8()), field("body", utf8())});
+  auto batch = parse_batch(columns, json).value();
+  return insert(target, *stream_of(columns, {batch}), {.mode = mode, .limits = {.max_rows = 40}}).value();
+}
+
+Dataset with_index(const Dataset& table, std::string column) {
+  TextParams params{.with_position = true, .remove_stop_words = false};
+  return create_index(table, {.column = std::move(column), .kind = "Inverted", .params = params}).value();
+}
+
+// Ids, the best first, or what is wrong.
+std::string search(const Dataset& table, FtsQuery query, std::string filter = "", std::optional<uint64_t> limit = {}) {
+  Scanner scanner{
+      .dataset = table, .columns = {{"id"}}, .text = std::move(query), .filter_first = true, .limit = limit};
+  if (!filter.empty()) scanner.filter = filter;
+  auto stream = scanner.stream();
+  if (!stream) return stream.error().message();
+  auto batches = collect(**stream);
+  if (!batches) return batches.error().message();
+  std::string ids;
+  for (const auto& batch : *batches)
+    for (int32_t id : batch.column<int32_t>(0)) ids += std::to_string(id) + " ";
+  return ids;
+}
+
+FtsQuery match(std::string terms, std::optional<std::string> column = "body") {
+  return {MatchQuery{.column = std::move(column), .terms = std::move(terms)}};
+}
+FtsQuery phrase(std::string terms) { return {PhraseQuery{.column = "body", .terms = std::move(terms)}}; }
+
+TEST(TextSearch, puts_queries_together) {
+  Dataset table = insert_rows("memory:///" + make_uuid_text(), R"([
+    {"id": 1, "title": "red", "body": "red apple red"}, {"id": 2, "title": "apple", "body": "green apple tree leaf"},
+    {"id": 3, "title": "car", "body": "red car engine"}, {"id": 4, "title": null, "body": null}])");
+  EXPECT_EQ(search(table, match("red")), "Column body has no inverted index");
+  EXPECT_EQ(search(table, match("red", {})),
+            "Cannot perform full text search unless an INVERTED index has been created on at least one column");
+  table = with_index(table, "body");
+  EXPECT_EQ(search(table, match("red")), "1 3 ");
+  EXPECT_EQ(search(table, match("red", {})), "1 3 ");
+  EXPECT_EQ(search(table, match("red"), "id > 1"), "3 ");
+  EXPECT_EQ(search(table, match("red"), "", 1), "1 ");
+  EXPECT_EQ(search(table, phrase("red apple")), "1 ");
+  EXPECT_EQ(search(table, phrase("apple red tree")), "");
+  EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "aple", .fuzziness = 1}}), "");  // the index has stems
+  EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "gren", .fuzziness = 1}}), "2 ");
+
+  auto share = [](FtsQuery query) { return std::make_shared<const FtsQuery>(std::move(query)); };
+  EXPECT_EQ(search(table, {BoostQuery{share(match("red")), share(match("apple")), 5}}), "3 1 ");
+  EXPECT_EQ(search(table, {BooleanQuery{.must = {match("red"), match("apple")}}}), "1 ");
+  EXPECT_EQ(search(table, {BooleanQuery{.should = {match("engine")}, .must = {match("red")}}}), "3 1 ");
+  EXPECT_EQ(search(table, {BooleanQuery{.should = {match("red"), match("leaf")}, .must_not = {match("engine")}}}),
+            "2 1 ");
+  EXPECT_EQ(search(table, {BooleanQuery{.must_not = {match("red")}}}),
+            "boolean query must have at least one should/must query");
+
+  table = with_index(table, "title");
+  EXPECT_EQ(search(table, match("red", {})).size(), 4);  // found in both columns, each row once
+  EXPECT_EQ(search(table, {PhraseQuery{.terms = "red"}}), "the column must be specified in the query");
+}
+
+// Rows that came after the index are ranked as if it had them, and deleted ones are gone.
+TEST(TextSearch, finds_rows_that_no_index_has) {
+  auto& random = thread_random();
+  auto rows = [&](int32_t first, size_t count) {
+    std::string json = "[";
+    for (size_t i = 0; i < count; ++i) {
+      std::string text;
+      for (size_t words = 1 + random() % 8; words--;) text += std::string("abcdef").substr(random() % 6, 1) + "x ";
+      json += fmt::format(R"({}{{"id": {}, "title": "", "body": "{}"}})", i ? ", " : "", first + i, text);
+    }
+    return json + "]";
+  };
+  Dataset table = with_index(insert_rows("memory:///" + make_uuid_text(), rows(0, 100)), "body");
+  table = insert_rows(table, rows(100, 60), WriteMode::Append);
+  table = delete_rows(table, "id % 5 = 0").value();
+
+  // The same index, asked to score every text.
+  auto index = find_text_index(table, "body").value()->parts[0].index;
+  auto all = [&](const TextQuery& query) {
+    auto texts = std::make_shared<const Schema>(table.schema()->project({"body"}).value());
+    auto scored = index->score(query, scan_fragments(table, {.projection = texts, .with_row_address = true})).value();
+    std::map<uint64_t, float> scores;
+    auto batches = collect(*scored->execute({}).value()).value();
+    for (const auto& batch : batches)
+      for (size_t i = 0; i < batch.num_rows; ++i) scores[batch.column<uint64_t>(1)[i]] = batch.column<float>(0)[i];
+    return scores;
+  };
+  for (std::string words : {"ax", "ax bx", "cx dx ax"})
+    for (int kind : {0, 1, 2}) {
+      FtsQuery query =
+          kind == 2 ? phrase(words) : FtsQuery{MatchQuery{.column = "body", .terms = words, .all = kind == 1}};
+      TextQuery plain{.words = words, .count = UINT64_MAX, .all = kind == 1};
+      if (kind == 2) plain.slop = 0;
+      std::map<uint64_t, float> found;
+      auto batches = collect(*search_texts(table, query, {}).value()->execute({}).value()).value();
+      for (const auto& batch : batches)
+        for (size_t i = 0; i < batch.num_rows; ++i) found[batch.column<uint64_t>(0)[i]] = batch.column<float>(1)[i];
+      EXPECT_EQ(found, all(plain)) << words << " " << kind;
+      EXPECT_FALSE(kind == 0 && found.empty());
+    }
+}
+
+}  // namespace
+}  // namespace tamber
