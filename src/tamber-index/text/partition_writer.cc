@@ -55,6 +55,14 @@ class ListEncoder {
   ListEncoder(const Documents& documents, bool with_positions)
       : documents_(documents), with_positions_(with_positions) {}
 
+  // Room for so much, since buffers that grow touch new memory again and again.
+  void reserve(size_t postings, size_t positions) {
+    blocks_.bytes().reserve(2 * postings);
+    if (!with_positions_) return;
+    runs_.bytes().reserve(4 * (postings + positions));
+    run_ends_.reserve(postings + 1);
+  }
+
   Result<> add(const TokenPostings& list) {
     size_t count = list.documents.size();
     auto all = static_cast<float>(documents_.rows.size()), with_token = static_cast<float>(count);
@@ -135,6 +143,12 @@ Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents
 
   EncodedTokens result;
   ListEncoder encoder(documents, with_positions);
+  size_t postings = 0, positions = 0;
+  for (const auto& part : parts) {
+    postings += part.postings.documents.size();
+    positions += part.postings.positions.size();
+  }
+  encoder.reserve(postings, positions);
   TokenPostings list;
   while (true) {
     std::optional<std::string_view> next;
