@@ -310,7 +310,7 @@ const ArrowFieldPtr& score_field() {
 Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::string_view column) {
   const Field* field = dataset.schema()->field(column);
   if (!field) return fail(kInvalidInput, fmt::format("Column {} not found", column));
-  for (const IndexMetadata& record : *TRY(dataset.indices())) {
+  for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(record);
     if (!kind || kind->name != "Inverted" || record.fields != std::vector{field->id}) continue;
     if (dataset.manifest()->has_stable_row_ids())
