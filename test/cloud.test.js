@@ -56,7 +56,10 @@ for (const name of ['s3', 'az', 's3+ddb']) {
     const { proxy, referee, options, uri } = await stores[name](t);
     const first = await createTable(await tamber.databaseNew(uri, options), 't', [{ writer: -1, row: 0 }]);
     const { chance, pick } = random(7);
-    proxy.plan = () => (chance(0.08) ? pick([503, 500, 'refuse', 'lose', 'repeat']) : undefined);
+    proxy.plan = ({ headers }) => {
+      if (name === 's3' && headers['if-none-match'] && chance(0.2)) return 409;  // "come again"
+      return chance(0.08) ? pick([503, 500, 'refuse', 'lose', 'repeat']) : undefined;
+    };
     if (referee) referee.plan = proxy.plan;
     const expected = ['-1 0'];
     const perhaps = [];

@@ -65,18 +65,17 @@ Result<CloudOptions> CloudSettings::connection() const {
   HttpOptions& http = options.http;
   http.allow_http = TRY(flag("allow_http"));
   http.allow_invalid_certificates = TRY(flag("allow_invalid_certificates"));
-  auto read_time = [&](std::string_view name, auto& time) -> Result<> {
+  auto time = [&](std::string_view name) -> Result<std::optional<std::chrono::milliseconds>> {
     auto text = get(name);
-    if (!text) return {};
+    if (!text) return std::nullopt;
     auto parsed = parse_duration(*text);
     if (!parsed) return fail(kIo, fmt::format("the value of {}{} is no duration like \"30s\"", prefix_, name));
-    time = std::chrono::ceil<std::remove_reference_t<decltype(time)>>(
+    return std::chrono::ceil<std::chrono::milliseconds>(
         std::min<std::chrono::nanoseconds>(*parsed, std::chrono::hours(24 * 365)));
-    return {};
   };
-  TRY(read_time("connect_timeout", http.connect_timeout));
-  TRY(read_time("timeout", http.timeout));
-  TRY(read_time("pool_idle_timeout", http.pool_idle_timeout));
+  http.timeout = TRY(time("timeout"));
+  http.connect_timeout = TRY(time("connect_timeout")).value_or(http.connect_timeout);
+  http.pool_idle_timeout = TRY(time("pool_idle_timeout")).value_or(http.pool_idle_timeout);
   if (auto idle = get("pool_max_idle_per_host")) {
     if (idle->empty() || !std::ranges::all_of(*idle, [](char c) { return c >= '0' && c <= '9'; }))
       return fail(kIo, fmt::format("the value of {}pool_max_idle_per_host is no number", prefix_));

@@ -77,6 +77,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
     account = account.value_or("devstoreaccount1");
     endpoint = endpoint.value_or("http://127.0.0.1:10000/" + *account);
     cloud.http.allow_http = true;
+    if (!key) return fail(kIo, "the emulator wants the key that its manual names; set azure_storage_account_key");
   }
   if (!account) return fail(kIo, "the storage account is not known; set azure_storage_account_name");
   bool fabric = TRY(settings.flag("use_fabric_endpoint"));

@@ -113,6 +113,7 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
                        .create_only = only_new,
                        .copy_only = only_new,
                        .copy_source = "x-goog-copy-source"};
+  if (auto type = settings.get("default_content_type")) bucket.new_object.emplace_back("Content-Type", *type);
   return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options);
 }
 

@@ -131,11 +131,18 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
   else if (put != "etag" && put != "etag-put-if-not-exists")
     return fail(kIo, "aws_conditional_put must be \"etag\" or \"disabled\"");
 
+  if (auto type = settings.get("default_content_type")) bucket.new_object.emplace_back("Content-Type", *type);
+  auto checksum = settings.get("checksum_algorithm");
+  if (checksum && *checksum != "sha256" && *checksum != "SHA256")
+    return fail(kIo, "aws_checksum_algorithm must be \"sha256\"");
+
   bool is_signed = !TRY(settings.flag("skip_signature")), hashed = !TRY(settings.flag("unsigned_payload"));
   bool payer = TRY(settings.flag("request_payer"));
   if (express && is_signed) access.credentials = session_credentials(bucket.url, access, cloud);
   cloud.sign = [=, access = std::move(access)](HttpRequest& request) -> Result<> {
     if (payer) request.headers.emplace_back("x-amz-request-payer", "requester");
+    bool whole = request.method == "PUT" && !request.body.empty() && !request.url.contains('?');
+    if (checksum && whole) request.headers.emplace_back("x-amz-checksum-sha256", to_base64(sha256(request.body)));
     if (!is_signed) return {};
     auto credential = access.credentials();
     if (!credential) return fail(kInternalError, "Failed to get AWS credentials: " + credential.error().display());

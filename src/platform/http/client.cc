@@ -136,7 +136,7 @@ class HttpClient::Connection {
     set(CURLOPT_WRITEFUNCTION, &take_body);
     set(CURLOPT_WRITEDATA, &in);
 
-    auto sent = run(std::min(stop.deadline, Clock::now() + options.timeout));
+    auto sent = run(options.timeout ? std::min(stop.deadline, Clock::now() + *options.timeout) : stop.deadline);
     curl_easy_reset(easy_);  // forgets what will soon be gone; the connection stays
     headers_.reset();
     TRY(stop.check());
@@ -179,7 +179,11 @@ class HttpClient::Connection {
     set(CURLOPT_SHARE, Shared::get());
     set(CURLOPT_USERAGENT, options.user_agent.c_str());
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(options.connect_timeout.count()));
-    set(CURLOPT_MAXAGE_CONN, static_cast<long>(options.pool_idle_timeout.count()));
+    if (!options.timeout) {
+      set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+      set(CURLOPT_LOW_SPEED_TIME, 30L);
+    }
+    set(CURLOPT_MAXAGE_CONN, static_cast<long>(options.pool_idle_timeout / std::chrono::seconds(1)));
     set(CURLOPT_PROXY, options.proxy_url.c_str());
     set(CURLOPT_NOPROXY, options.proxy_excludes.c_str());
     if (!trusted.empty()) {
@@ -207,7 +211,9 @@ class HttpClient::Connection {
         int running = 0;
         if (curl_multi_perform(multi_, &running) != CURLM_OK) code = CURLE_FAILED_INIT;
         if (running == 0 || code != CURLE_OK) break;
-        auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+        auto left = deadline == Clock::time_point::max()
+                        ? 60'000
+                        : std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
         if (left <= 0) code = CURLE_OPERATION_TIMEDOUT;
         if (left <= 0 || stop.asked.stop_requested()) break;
         curl_multi_poll(multi_, nullptr, 0, static_cast<int>(std::min<int64_t>(left, 60'000)), nullptr);

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -23,8 +24,10 @@ struct HttpOptions {
   bool allow_http = false;  // without it, only encrypted connections, and those that stay on this machine
   bool allow_invalid_certificates = false;
   std::chrono::milliseconds connect_timeout{5'000};
-  std::chrono::milliseconds timeout{30'000};  // of a whole request
-  std::chrono::seconds pool_idle_timeout{90};
+  // Of a whole request. By default it may last as long as bytes move, and half a minute without any: how long many
+  // requests at once take, nobody knows.
+  std::optional<std::chrono::milliseconds> timeout = {};
+  std::chrono::milliseconds pool_idle_timeout{90'000};
   size_t pool_max_idle = SIZE_MAX;  // connections kept for the next request
   std::string user_agent = "tamber";
   std::string proxy_url;             // empty: none, whatever the environment says

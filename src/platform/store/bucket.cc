@@ -32,9 +32,14 @@ class BucketStore final : public StoreClient {
       if (!options_.create_only) return fail(kStoreCannot, path.text(), "conditional puts are switched off");
       put.headers.push_back(*options_.create_only);
     }
-    auto response = requests_.send(path, put);
-    if (!response) return std::unexpected(already_there(std::move(response).error(), if_exists));
-    return etag_of(path, *response);
+    // Two who create an object at the same moment may both be told to come again.
+    constexpr int kConflict = 409, kMostTries = 10;
+    for (int tries = 1;; ++tries) {
+      auto response = requests_.send(path, put, if_exists == IfExists::Fail && tries < kMostTries ? kConflict : 0);
+      if (!response) return std::unexpected(already_there(std::move(response).error(), if_exists));
+      if (response->status != kConflict) return etag_of(path, *response);
+      TRY(pause(std::chrono::milliseconds(50 * tries)));
+    }
   }
 
   Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
@@ -111,7 +116,8 @@ class BucketStore final : public StoreClient {
     ~Parts() override {
       if (finished_) return;
       // What nobody finishes costs its owner money. Also when the work that began it was told to stop.
-      UnderStop own(Stop{}.within(std::chrono::seconds(10)));
+      UnderStop own({});
+      UnderStop limit(Stop::within(std::chrono::seconds(10)));
       (void)store_.requests_.send(path_, store_.request("DELETE", path_, "uploadId=" + id_));
     }
 
