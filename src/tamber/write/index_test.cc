@@ -39,10 +39,10 @@ TEST(TableIndex, KnowsTheRowsOfItsFragments) {
 TEST(TableIndex, IsReplacedAndDroppedByName) {
   Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1}])");
   table = create_index(table, {.column = "id"}).value();
-  Uuid first = table.indices().value()->at(0).uuid;
+  Uuid first = table.indices()->at(0).uuid;
   table = create_index(table, {.column = "id", .replace = true}).value();
-  ASSERT_EQ(table.indices().value()->size(), 1);
-  EXPECT_NE(table.indices().value()->at(0).uuid, first);
+  ASSERT_EQ(table.indices()->size(), 1);
+  EXPECT_NE(table.indices()->at(0).uuid, first);
 
   struct {
     IndexRequest request;
@@ -58,7 +58,7 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
     EXPECT_TRUE(!result && result.error().display().contains(text)) << request.column;
   }
   table = drop_index(table, "id_idx").value();
-  EXPECT_TRUE(table.indices().value()->empty());
+  EXPECT_TRUE(table.indices()->empty());
   EXPECT_TRUE(drop_index(table, "id_idx").error().is(kIndexNotFound));
   EXPECT_TRUE(open_index(table, "id_idx").error().is(kIndexNotFound));
 }
