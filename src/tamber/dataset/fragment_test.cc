@@ -195,6 +195,7 @@ TEST_F(Fragments, MissingAndForeignFilesAreErrors) {
 
   std::string name = file_name(fragment.path_of(fragment.record().files[0]));
   Dataset fresh = Dataset::open(folder_).value();
+  fresh.cache().clear();  // which may know the file as it was
   std::filesystem::resize_file(name, std::filesystem::file_size(name) / 2);
   EXPECT_FALSE(fresh.fragments()[0].open(*fresh.schema()));
   std::filesystem::remove(name);
