@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "tamber-index/scalar/bitmap.h"
 #include "tamber-index/scalar/btree.h"
 #include "tamber-index/scalar/order.h"
 #include "tamber-index/text/inverted.h"
@@ -13,6 +14,8 @@ namespace tamber {
 std::span<const IndexKind> index_kinds() {
   static constexpr IndexKind kKinds[] = {
       {"BTree", 0, order_query, build_btree, open_btree, rewrite_btree},
+      {"Bitmap", 0, order_query, build_bitmap, open_bitmap, rewrite_bitmap},
+      {"LabelList", 0, label_query, build_label_list, open_label_list, rewrite_label_list},
       {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
       {"NGram", 0, ngram_query, build_ngram, open_ngram, rewrite_ngram},
       {"Vector", 1, nullptr, build_vector_index, open_vector_index, rewrite_vector_index},

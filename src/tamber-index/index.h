@@ -62,7 +62,7 @@ struct IndexKind {
   int32_t version;        // the newest layout that it reads
 
   // What find() is asked for the rows of which a condition is true, if it can tell. The condition's first argument is
-  // the column, and there is no "not" in it. Null: it never can.
+  // the column, and there is no "not" in it but for IS NOT NULL. Null: it never can.
   std::optional<IndexQuery> (*query)(const Expression& condition, const DataType& column);
   Result<> (*build)(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                     const TaskContext& context);

@@ -64,6 +64,13 @@ Result<Scanner> scanner(const Dataset& dataset, const SearchRequest& request) {
 
 }  // namespace
 
+std::string_view index_type_name(std::string_view type) {
+  constexpr std::pair<std::string_view, std::string_view> names[] = {
+      {"BTree", "BTREE"}, {"Bitmap", "BITMAP"}, {"LabelList", "LABEL_LIST"}, {"Inverted", "FTS"}, {"NGram", "NGRAM"}};
+  auto found = std::ranges::find(names, type, &std::pair<std::string_view, std::string_view>::first);
+  return found == std::end(names) ? type : found->second;
+}
+
 Result<Dataset> Table::current() {
   std::unique_lock lock(mutex_);
   Dataset dataset = dataset_;
@@ -156,7 +163,25 @@ Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
 }
 
 Result<> Table::create_index(const IndexRequest& request) {
-  return write([&](const Dataset& dataset) { return tamber::create_index(dataset, request); });
+  return write([&](const Dataset& dataset) -> Result<Dataset> {
+    const Field* field = dataset.schema()->field(request.column);
+    if (!field) return fail(kSchema, fmt::format("No field named \"{}\"", request.column));
+    TypePtr type = field->type();
+    // Texts from JavaScript mostly come with a dictionary.
+    TypeId id = type->id == TypeId::Dictionary ? type->value->id : type->id;
+    bool has_btree = id == TypeId::Boolean || id == TypeId::Utf8 || id == TypeId::FixedSizeBinary || is_integer(id) ||
+                     is_floating(id) || (is_temporal(id) && id != TypeId::Duration);
+    if (request.kind == "BTree" && !has_btree)
+      return fail(kSchema, fmt::format("A BTree index cannot be created on the field `{}` which has data type {}",
+                                       request.column, type->display()));
+    return tamber::create_index(dataset, request);
+  });
+}
+
+Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
+  auto found = tamber::index_statistics(TRY(current()), name);
+  if (!found && found.error().is(kIndexNotFound)) return std::nullopt;
+  return TRY(reported(std::move(found)));
 }
 
 Result<> Table::create_index(const VectorIndexRequest& request) {

@@ -39,6 +39,9 @@ struct VectorIndexRequest {
   uint32_t iterations = 50;
 };
 
+// What users call the types of indexes: "BTREE", "LABEL_LIST", "FTS".
+std::string_view index_type_name(std::string_view type);
+
 // An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they
 // begin, and never wait for writes. Writes through one table follow each other; others' are reconciled by the commit.
 // Any thread may call anything. All failures are kinds of this floor.
@@ -73,6 +76,8 @@ class Table {
   // Makes an index, or an index anew. What vector indexes leave open follows from the table: see VectorIndexRequest.
   Result<> create_index(const IndexRequest& request);
   Result<> create_index(const VectorIndexRequest& request);
+  // Nothing when there is no index of that name.
+  Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
 
   // The version that reads see now.
   Result<Dataset> current();

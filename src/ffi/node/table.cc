@@ -226,18 +226,33 @@ Result<napi_value> table_list_indices(Call& call) {
 Result<napi_value> table_index_stats(Call& call) {
   auto table = TRY(call.table());
   return call.start(table->reads(), [table, name = TRY(call.text(0))]() -> Result<Answer> {
-    IndexList indices = TRY(table->current()).indices();
-    for (const IndexMetadata& index : *indices)
-      if (index.name == name) return fail(kError, "not supported yet");
-    return null_value();
+    auto found = TRY(table->index_statistics(name));
+    if (!found) return null_value();
+    return [found = *std::move(found)](napi_env env) {
+      napi_value object = nullptr;
+      napi_create_object(env, &object);
+      auto set = [&](const char* name, napi_value value) { napi_set_named_property(env, object, name, value); };
+      auto number = [&](uint64_t value) {
+        napi_value result = nullptr;
+        napi_create_double(env, static_cast<double>(value), &result);
+        return result;
+      };
+      set("numIndexedRows", number(found.indexed_rows));
+      set("numUnindexedRows", number(found.unindexed_rows));
+      if (auto vector = std::get_if<VectorParams>(&found.info.params))
+        set("distanceType", make_text(env, to_text(vector->distance)));
+      set("indexType", make_text(env, db::index_type_name(found.info.type)));
+      set("numIndices", number(found.num_parts));
+      return object;
+    };
   });
 }
 
 Result<napi_value> table_create_scalar_index(Call& call) {
-  TRY(call.table());
-  TRY(call.text(0));
-  TRY(call.flag(1));
-  return not_yet(call);
+  auto table = TRY(call.table());
+  IndexRequest request{.column = TRY(call.text(0)), .replace = TRY(call.flag(1))};
+  return start_write(
+      call, table, [request = std::move(request)](db::Table& table) { return table.create_index(request); }, false);
 }
 
 Result<napi_value> table_create_vector_index(Call& call) {

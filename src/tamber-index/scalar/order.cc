@@ -217,7 +217,8 @@ std::optional<IndexQuery> order_query(const Expression& condition, const DataTyp
   const DataType& column = indexed.id == TypeId::Dictionary ? *indexed.value : indexed;
   using Kind = Expression::Kind;
   auto& args = condition.args;
-  if (condition.kind == Kind::IsNull) return IndexQuery{.kind = IndexQuery::Kind::IsNull};
+  if (condition.kind == Kind::IsNull)
+    return IndexQuery{.kind = condition.negated ? IndexQuery::Kind::Range : IndexQuery::Kind::IsNull};
   IndexQuery query{.kind = IndexQuery::Kind::Range};
   auto& range = query.range;
   if (condition.kind == Kind::Binary) {

@@ -56,8 +56,8 @@ class KeySearch {
   size_t nulls_, rows_;
 };
 
-// What to ask an index with an order for the rows of which a condition is true: comparisons with values, BETWEEN, IN
-// and IS NULL.
+// What to ask an index with an order for the rows of which a condition is true: comparisons with values, BETWEEN, IN,
+// IS NULL and IS NOT NULL.
 std::optional<IndexQuery> order_query(const Expression& condition, const DataType& column);
 
 }  // namespace tamber

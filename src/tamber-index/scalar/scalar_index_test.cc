@@ -44,7 +44,7 @@ struct Rows {
 // after it was rewritten with rows gone, moved and added.
 TEST(ScalarIndex, FindsWhatTheConditionIsTrueFor) {
   std::mt19937 random(7);
-  for (std::string_view name : {"BTree"}) {
+  for (std::string_view name : {"BTree", "Bitmap"}) {
     const IndexKind& kind = *std::ranges::find(index_kinds(), name, &IndexKind::name);
     for (const TypePtr& type : {int64(), uint8(), float64(), float32(), float16(), utf8(), boolean(), date32(),
                                 decimal128(10, 2), dictionary(int8(), utf8())}) {

@@ -29,6 +29,7 @@ class RowFilter {
   // How many rows make a good piece of work.
   uint32_t batch_size(bool remote) const;
   std::string display() const { return condition_->display(); }
+  const ExpressionPtr& condition() const { return condition_->source(); }
 
  private:
   struct Source {

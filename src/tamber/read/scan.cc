@@ -14,6 +14,9 @@ namespace {
 
 constexpr auto kLog = "tamber::io::exec::scan";
 
+// Looking at all rows is faster than fetching one of so many.
+constexpr uint64_t kWorthAnIndex = 64;
+
 // A fragment, and which of its rows are wanted.
 struct Part {
   FileFragment fragment;
@@ -99,16 +102,15 @@ RowWidth row_width(const Schema& schema) {
 
 class ScanTasks final : public BatchTasks {
  public:
-  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter,
-            std::shared_ptr<Counters> counters)
+  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter, TaskContext context)
       : dataset_(std::move(dataset)),
         options_(std::move(options)),
         filter_(std::move(filter)),
-        counters_(std::move(counters)) {}
+        context_(std::move(context)) {}
 
   ~ScanTasks() override {
     opening_.reset();
-    if (scheduler_) count_reads(counters_.get(), *scheduler_);
+    if (scheduler_) count_reads(context_.counters.get(), *scheduler_);
   }
 
   // Over a network, as many batches as the store takes requests, or as fit into the buffer.
@@ -149,6 +151,12 @@ class ScanTasks final : public BatchTasks {
 
   Result<> begin() {
     scheduler_.emplace(dataset_.store());
+    if (filter_ && !options_.found && !options_.rows) {
+      uint64_t rows = 0;
+      for (const Fragment& record : *options_.fragments) rows += record.physical_rows.value_or(0);
+      if (auto found = find_rows(dataset_, filter_->condition(), rows / kWorthAnIndex, context_))
+        options_.found = std::make_shared<const RowsFound>(*std::move(found));
+    }
     parts_ = TRY(select_parts(dataset_, options_));
     size_t ahead = kFragmentsAhead.value_or(2 * dataset_.store()->traits().at_once);
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
@@ -169,7 +177,7 @@ class ScanTasks final : public BatchTasks {
   Dataset dataset_;
   ScanOptions options_;
   std::shared_ptr<const RowFilter> filter_;
-  std::shared_ptr<Counters> counters_;
+  TaskContext context_;
   std::optional<ScanScheduler> scheduler_;
   std::vector<Part> parts_;
   size_t at_ = 0;
@@ -205,7 +213,7 @@ class ScanNode final : public PlanNode {
     return run_ahead(schema_, TRY(tasks(context)));
   }
   Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
-    return std::make_unique<ScanTasks>(dataset_, options_, filter_, context.counters);
+    return std::make_unique<ScanTasks>(dataset_, options_, filter_, context);
   }
 
  private:

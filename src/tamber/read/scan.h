@@ -3,27 +3,21 @@
 
 #include "platform/engine/expression.h"
 #include "platform/engine/plan.h"
-#include "tamber-core/row_ids.h"
 #include "tamber-io/row_selection.h"
 #include "tamber-io/scheduler.h"
 #include "tamber/dataset/dataset.h"
+#include "tamber/read/find.h"
 
 namespace tamber {
 
 // How many rows of these columns make one batch a good piece of work, near or `remote`.
 uint32_t rows_of_batch(const Schema& schema, bool remote);
 
-// Rows that an index found for a condition, by address. They may be more than fulfil it, but in the `exact` fragments.
-struct RowsFound {
-  RowIdTreeMap rows;
-  RoaringBitmap exact;
-};
-
 struct ScanOptions {
   SchemaPtr projection;                         // a part of the table's schema
   FragmentList fragments = {};                  // all of the version's when not given
   std::optional<RowRange> rows = {};            // of those not deleted, counted over the fragments
-  std::shared_ptr<const RowsFound> found = {};  // no others are looked at; all when not given
+  std::shared_ptr<const RowsFound> found = {};  // no others are looked at; what indexes find when not given
   std::optional<uint32_t> batch_size = {};      // what suits the columns' width when not given
   bool with_row_id = false;
   bool with_row_address = false;

@@ -1,0 +1,236 @@
+#include "tamber/read/find.h"
+
+#include "platform/base/log.h"
+#include "tamber/dataset/index.h"
+
+namespace tamber {
+namespace {
+
+using Kind = Expression::Kind;
+
+// So few rows are tested faster than another index is asked.
+constexpr uint64_t kFewRows = 256;
+
+ExpressionPtr comparison(Operator op, const Expression& condition, size_t bound = 1) {
+  return binary(op, condition.args[0], condition.args[bound]);
+}
+
+// Conditions without a "not", of which one is true where this one is as wanted: nulls are neither true nor false. None
+// when there are no such conditions.
+std::vector<ExpressionPtr> alternatives(const ExpressionPtr& condition, bool wanted) {
+  const Expression& e = *condition;
+  wanted ^= e.negated;
+  switch (e.kind) {
+    case Kind::Column: return {binary(Operator::Equal, condition, literal(wanted))};  // of truth values
+    case Kind::Call:
+      if (e.name == "get_field") return {binary(Operator::Equal, condition, literal(wanted))};
+      if (wanted && !e.args.empty()) return {condition};
+      return {};
+    case Kind::Binary:
+      switch (e.op) {
+        case Operator::Equal:
+        case Operator::NotEqual:
+          if (wanted == (e.op == Operator::Equal)) return {comparison(Operator::Equal, e)};
+          return {comparison(Operator::Less, e), comparison(Operator::Greater, e)};
+        case Operator::Less: return {comparison(wanted ? e.op : Operator::GreaterOrEqual, e)};
+        case Operator::LessOrEqual: return {comparison(wanted ? e.op : Operator::Greater, e)};
+        case Operator::Greater: return {comparison(wanted ? e.op : Operator::LessOrEqual, e)};
+        case Operator::GreaterOrEqual: return {comparison(wanted ? e.op : Operator::Less, e)};
+        default: return {};
+      }
+    case Kind::Between:
+      if (!wanted) return {comparison(Operator::Less, e, 1), comparison(Operator::Greater, e, 2)};
+      return {std::make_shared<const Expression>(Expression{.kind = e.kind, .args = e.args})};
+    case Kind::In:
+      if (!wanted) return {};
+      return {std::make_shared<const Expression>(Expression{.kind = e.kind, .args = e.args})};
+    case Kind::IsNull: return {wanted ? is_null(e.args[0]) : is_not_null(e.args[0])};
+    default: return {};
+  }
+}
+
+// The column, or the member of a struct, that an expression is; null for all else.
+const Field* field_of(const Schema& schema, const Expression& e) {
+  if (e.kind == Kind::Column) {
+    auto found = std::ranges::find(schema.fields, e.name, &Field::name);
+    return found == schema.fields.end() ? nullptr : &*found;
+  }
+  if (e.kind != Kind::Call || e.name != "get_field" || e.args[1]->kind != Kind::Literal) return nullptr;
+  const Field* parent = field_of(schema, *e.args[0]);
+  if (!parent) return nullptr;
+  auto found = std::ranges::find(parent->children, e.args[1]->value->text(0), &Field::name);
+  return found == parent->children.end() ? nullptr : &*found;
+}
+
+class Finder {
+ public:
+  Finder(const Dataset& dataset, IndexList records, uint64_t most, const TaskContext& context)
+      : dataset_(dataset), records_(std::move(records)), most_(most), context_(context) {}
+
+  // The rows for which a condition may be true, or may be false; nothing when these may be any.
+  Result<std::optional<RowsFound>> find(const ExpressionPtr& condition, bool wanted) {
+    const Expression& e = *condition;
+    switch (e.kind) {
+      case Kind::Not: return find(e.args[0], !wanted);
+      case Kind::IsTrue:
+      case Kind::IsFalse:
+        // Where this is false, the condition may also be null.
+        if (wanted == e.negated) return std::nullopt;
+        return find(e.args[0], e.kind == Kind::IsTrue);
+      case Kind::And:
+      case Kind::Or: return (e.kind == Kind::And) == wanted ? all(e.args, wanted) : any(e.args, wanted);
+      default: return any_of(questions(condition, wanted));
+    }
+  }
+
+ private:
+  struct Question {
+    const TableIndex* index;
+    IndexQuery query;
+  };
+  using Questions = std::vector<Question>;  // rows that one of them finds
+
+  Result<std::optional<RowsFound>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
+    std::optional<RowsFound> found;
+    bool tested = false;  // some condition is left to be tested
+    auto add = [&](std::optional<RowsFound> more) {
+      if (!more) {
+        tested = true;
+      } else if (!found) {
+        found = std::move(more);
+      } else {
+        found->rows &= more->rows;
+        found->exact &= more->exact;
+      }
+    };
+    auto few = [&] { return found && found->rows.size().value_or(UINT64_MAX) <= kFewRows; };
+
+    // Two bounds of one column make one range. Columns are asked before anything that is put together.
+    std::vector<Questions> single;
+    std::vector<ExpressionPtr> rest;
+    for (const ExpressionPtr& condition : conditions) {
+      Questions asked = questions(condition, wanted);
+      if (asked.empty())
+        rest.push_back(condition);
+      else if (asked.size() != 1 || !joined(single, asked[0]))
+        single.push_back(std::move(asked));
+    }
+    std::ranges::stable_sort(single, {}, [](const Questions& asked) { return effort(asked); });
+    for (const Questions& asked : single) few() ? add(std::nullopt) : add(TRY(any_of(asked)));
+    for (const ExpressionPtr& condition : rest) few() ? add(std::nullopt) : add(TRY(find(condition, wanted)));
+    if (found && tested) found->exact = {};
+    return found;
+  }
+
+  Result<std::optional<RowsFound>> any(std::span<const ExpressionPtr> conditions, bool wanted) {
+    std::optional<RowsFound> found;
+    for (const ExpressionPtr& condition : conditions)
+      if (!unite(found, TRY(find(condition, wanted)))) return std::nullopt;
+    return found;
+  }
+
+  Result<std::optional<RowsFound>> any_of(const Questions& asked) {
+    std::optional<RowsFound> found;
+    for (const auto& [index, query] : asked) {
+      auto rows = TRY(index->find(query, most_, context_));
+      if (!rows) return std::nullopt;
+      RowsFound part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
+      for (const Fragment& fragment : *dataset_.manifest()->fragments)
+        if (auto id = static_cast<uint32_t>(fragment.id); !index->fragments.contains(id)) part.rows.insert_fragment(id);
+      unite(found, std::move(part));
+    }
+    return found;
+  }
+
+  static bool unite(std::optional<RowsFound>& found, std::optional<RowsFound> more) {
+    if (!more) return false;
+    if (found) {
+      found->rows |= more->rows;
+      found->exact &= more->exact;
+    } else {
+      found = std::move(more);
+    }
+    return true;
+  }
+
+  // Whether the question is now part of an earlier one: a range that had no bound on that side.
+  static bool joined(std::vector<Questions>& earlier, const Question& question) {
+    auto& [index, query] = question;
+    if (query.kind != IndexQuery::Kind::Range) return false;
+    for (Questions& asked : earlier) {
+      if (asked.size() != 1 || asked[0].index != index || asked[0].query.kind != query.kind) continue;
+      IndexQuery::Range &range = asked[0].query.range, more = query.range;
+      if ((range.lower && more.lower) || (range.upper && more.upper)) continue;
+      if (more.lower) range.lower = more.lower, range.with_lower = more.with_lower;
+      if (more.upper) range.upper = more.upper, range.with_upper = more.with_upper;
+      return true;
+    }
+    return false;
+  }
+
+  // Likely the fewest rows first.
+  static int effort(const Questions& asked) {
+    const IndexQuery& query = asked[0].query;
+    if (asked.size() > 1) return 4;
+    if (query.kind != IndexQuery::Kind::Range) return query.kind == IndexQuery::Kind::IsNull ? 3 : 0;
+    return query.range.lower && query.range.upper ? 1 : 2;
+  }
+
+  // What to ask for a condition on one column; nothing when no index can tell.
+  Questions questions(const ExpressionPtr& condition, bool wanted) {
+    if (condition->kind == Kind::And || condition->kind == Kind::Or || condition->kind == Kind::Not) return {};
+    Questions asked;
+    for (const ExpressionPtr& alternative : alternatives(condition, wanted)) {
+      const Field* field = field_of(*dataset_.schema(), *alternative->args[0]);
+      auto question = field ? this->question(*alternative, *field) : std::nullopt;
+      if (!question) return {};
+      asked.push_back(*std::move(question));
+    }
+    return asked;
+  }
+
+  std::optional<Question> question(const Expression& condition, const Field& field) {
+    for (const IndexMetadata& record : *records_) {
+      if (record.fields != std::vector{field.id}) continue;
+      const IndexKind* kind = kind_of(record);
+      if (!kind || !kind->query) continue;
+      auto query = kind->query(condition, *field.type());
+      if (!query) continue;
+      if (const TableIndex* index = open(record.name)) return Question{index, *std::move(query)};
+    }
+    return std::nullopt;
+  }
+
+  // Null when it can't be opened.
+  const TableIndex* open(const std::string& name) {
+    auto [at, is_new] = open_.try_emplace(name);
+    if (is_new) {
+      auto opened = open_index(dataset_, name);
+      if (opened)
+        at->second = *std::move(opened);
+      else
+        log_warning("tamber::index", "Searching without the index {}: {}", name, opened.error().display());
+    }
+    return at->second ? &*at->second : nullptr;
+  }
+
+  const Dataset& dataset_;
+  IndexList records_;
+  uint64_t most_;
+  const TaskContext& context_;
+  std::map<std::string, std::optional<TableIndex>> open_;
+};
+
+}  // namespace
+
+std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
+                                   const TaskContext& context) {
+  auto records = dataset.indices();
+  if (!records || (*records)->empty() || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
+  auto found = Finder(dataset, *records, most, context).find(filter, true);
+  if (found) return *std::move(found);
+  log_warning("tamber::index", "Searching without an index: {}", found.error().display());
+  return std::nullopt;
+}
+
+}  // namespace tamber
