@@ -1,4 +1,4 @@
-// Merge insert: rows of which half are new, beside DuckDB's upsert into a table with a primary key.
+// Merge insert beside DuckDB's upsert into a table with a primary key.
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
@@ -38,3 +38,22 @@ await comparePairs(`${changed} rows, half of them new, into ${rows} with a ${dim
   },
 }, { rounds: 5 });
 if (await tamber.tableCountRows.call(table) !== ours + changed / 2) throw new Error('rows were lost or doubled');
+
+// Few rows into many, through an index on the key.
+const many = 10_000_000, few = 100;
+const numbers = (length, value) => arrow.makeVector(new Int32Array(length).map((_, i) => value(i)));
+const indexed = await tamber.tableCreate.call(database, 'indexed',
+  ipc(new arrow.Table({ id: numbers(many, (i) => i), value: numbers(many, (i) => i) })), 'create');
+await tamber.tableCreateScalarIndex.call(indexed, 'id', true);
+await duckdb.run('CREATE TABLE many (id INTEGER PRIMARY KEY, value INTEGER)');
+await duckdb.run(`INSERT INTO many SELECT i, i FROM range(${many}) t(i)`);
+let round = 0;
+await comparePairs(`${few} rows into ${many} with an index on the key`, {
+  'merge insert': () => {
+    ++round;
+    const bytes = ipc(new arrow.Table({ id: numbers(few, (i) => (i * 99_991 + round * 31) % many), value: numbers(few, () => round) }));
+    return timed(() => tamber.tableMergeInsert.call(indexed, 'id', true, null, true, false, null, bytes));
+  },
+  'DuckDB: INSERT … ON CONFLICT DO UPDATE': () => timed(() => duckdb.run(`INSERT INTO many
+    SELECT (i * 99991 + ${round} * 31) % ${many}, ${round} FROM range(${few}) t(i) ON CONFLICT (id) DO UPDATE SET value = excluded.value`)),
+}, { rounds: 21 });

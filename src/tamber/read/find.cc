@@ -1,6 +1,7 @@
 #include "tamber/read/find.h"
 
 #include "platform/base/log.h"
+#include "tamber-core/projection.h"
 #include "tamber/dataset/index.h"
 
 namespace tamber {
@@ -79,7 +80,9 @@ class Finder {
         return find(e.args[0], e.kind == Kind::IsTrue);
       case Kind::And:
       case Kind::Or: return (e.kind == Kind::And) == wanted ? all(e.args, wanted) : any(e.args, wanted);
-      default: return any_of(questions(condition, wanted));
+      default:
+        if (auto named = named_rows(e, wanted)) return named;
+        return any_of(questions(condition, wanted));
     }
   }
 
@@ -126,6 +129,22 @@ class Finder {
     std::optional<RowsFound> found;
     for (const ExpressionPtr& condition : conditions)
       if (!unite(found, TRY(find(condition, wanted)))) return std::nullopt;
+    return found;
+  }
+
+  // The rows that a condition names itself: _rowid = …, _rowid IN (…), and the same of _rowaddr.
+  std::optional<RowsFound> named_rows(const Expression& e, bool wanted) const {
+    bool equal = e.kind == Kind::Binary && e.op == Operator::Equal;
+    if ((!equal && e.kind != Kind::In) || e.negated == wanted || e.args[0]->kind != Kind::Column) return std::nullopt;
+    if (e.args[0]->name != kRowId && e.args[0]->name != kRowAddress) return std::nullopt;
+    std::vector<uint64_t> addresses;
+    for (const ExpressionPtr& value : std::span(e.args).subspan(1)) {
+      if (value->kind != Kind::Literal || value->value->type->id != TypeId::UInt64) return std::nullopt;
+      if (value->value->is_valid(0)) addresses.push_back(value->value->as<uint64_t>()[0]);
+    }
+    RowsFound found{RowIdTreeMap(addresses), {}};
+    for (const Fragment& fragment : *dataset_.manifest()->fragments)
+      found.exact.insert(static_cast<uint32_t>(fragment.id));
     return found;
   }
 
@@ -226,7 +245,7 @@ class Finder {
 std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
                                    const TaskContext& context) {
   auto records = dataset.indices();
-  if (!records || (*records)->empty() || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
+  if (!records || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
   auto found = Finder(dataset, *records, most, context).find(filter, true);
   if (found) return *std::move(found);
   log_warning("tamber::index", "Searching without an index: {}", found.error().display());

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/arrow/text.h"
+#include "tamber-core/projection.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -133,6 +134,34 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
     }
   }
   EXPECT_GT(useful, 100);
+}
+
+// Row ids and addresses need no index.
+TEST(FindRows, KnowsTheRowsThatAConditionNames) {
+  Random random{std::mt19937(1)};
+  Dataset table = delete_rows(add_rows(add_rows(std::nullopt, random), random), "_rowid = 4").value();
+  const uint64_t second = uint64_t(1) << 32;
+  struct Case {
+    std::string filter;
+    std::optional<uint64_t> listed;
+    std::vector<uint64_t> rows;
+  } cases[] = {
+      {"_rowid = 5", 1, {5}},
+      {fmt::format("_rowid IN ({}, 3, 4, 99, 3)", second + 7), 4, {3, second + 7}},
+      {"_rowaddr = 5 OR _rowid = 6", 2, {5, 6}},
+      {"_rowaddr IN (5, 6) AND _rowid <> 5", 2, {6}},
+      {"NOT (_rowid <> 5)", 1, {5}},
+      {fmt::format("_rowid <> 5 AND _rowid < 7 AND _rowid > 2"), std::nullopt, {3, 6}},
+  };
+  for (const Case& one : cases) {
+    auto columns = table.schema()->to_arrow()->fields;
+    columns.insert(columns.end(), {row_id_field(), row_address_field()});
+    Planner planner(schema(std::move(columns)));
+    auto filter = planner.optimize(planner.parse_filter(one.filter, TrailingText::Refuse).value()).value();
+    auto found = find_rows(table, filter, 0, {});
+    EXPECT_EQ(found ? found->rows.size() : std::nullopt, one.listed) << one.filter;
+    EXPECT_EQ(scan(table, filter), one.rows) << one.filter;
+  }
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ std::vector<uint64_t> numbers_of(const Array& column) {
   if (layout == Layout::Bytes32 || layout == Layout::Bytes64) {
     for (size_t i = 0; i < column.length; ++i)
       if (column.is_valid(i)) numbers[i] = hash(column.text(i));
-  } else if (layout == Layout::Dictionary && column.dictionary->length <= column.length) {
+  } else if (layout == Layout::Dictionary && column.dictionary->length <= 16 * column.length) {
     auto entries = numbers_of(*column.dictionary);
     visit_width(*byte_width(*column.type), [&]<class T>(T) {
       auto keys = column.as<T>();

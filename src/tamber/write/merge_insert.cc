@@ -5,10 +5,12 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
+#include "platform/runtime/stop.h"
 #include "tamber-core/projection.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/commit.h"
+#include "tamber/read/find.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/fragments.h"
@@ -257,6 +259,30 @@ class JoinNode final : public MapNode {
   std::shared_ptr<Join> join_;
 };
 
+// The rows with the new ones' keys, where it is quicker to ask an index for each key than to look at all rows. Null
+// stands for all rows.
+std::shared_ptr<const RowsFound> find_keys(const Dataset& dataset, const Source& source,
+                                           const MergeInsertOptions& options) {
+  constexpr uint64_t kRowsForAKey = 5000;  // that a scan looks at meanwhile
+  uint64_t rows = 0;
+  for (const Fragment& fragment : *dataset.manifest()->fragments) rows += fragment.physical_rows.value_or(0);
+  if (options.remove || source.keys.size() != 1 || source.places.size() > rows / kRowsForAKey) return nullptr;
+  Expression condition{.kind = Expression::Kind::In, .args = {column(options.on[0])}};
+  for (const auto& batch : source.batches) {
+    ArrayPtr keys = batch.columns[source.keys[0]];
+    if (keys->dictionary) {
+      auto values = cast(keys, keys->type->value);
+      if (!values) return nullptr;
+      keys = *std::move(values);
+    }
+    for (size_t i = 0; i < keys->length; ++i)
+      if (keys->is_valid(i)) condition.args.push_back(literal(keys->slice(i, 1)));
+  }
+  if (condition.args.size() == 1) return std::make_shared<const RowsFound>();
+  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64, {});
+  return found ? std::make_shared<const RowsFound>(*std::move(found)) : nullptr;
+}
+
 struct Pair {
   uint64_t address;
   uint32_t row;
@@ -353,9 +379,14 @@ Result<> check_new_keys(const Dataset& read, const Dataset& newest, const std::v
 
 Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema, const std::vector<RecordBatch>& rows,
                               const MergeInsertOptions& options) {
+  if (options.remove)
+    log(LogLevel::Info, "tamber::dataset::write::merge_insert",
+        "The merge insert operation is configured to delete rows from the target table, this requires a potentially "
+        "costly full table scan");
   Source source = TRY(Source::make(*dataset.schema(), schema, rows, options));
   auto join = TRY(Join::make(*dataset.schema(), source, options));
-  auto scan = scan_fragments(dataset, {.projection = join->columns(), .with_row_address = true});
+  auto scan = scan_fragments(
+      dataset, {.projection = join->columns(), .found = find_keys(dataset, source, options), .with_row_address = true});
   auto stream = TRY(JoinNode(std::move(scan), join).execute({}));
   std::vector<Pair> replaced;
   std::vector<uint64_t> gone;
@@ -412,14 +443,18 @@ Result<MergedRows> merge_insert(const Dataset& dataset, const ArrowSchemaPtr& sc
   if (!options.update && !options.insert && !options.remove)
     return fail(kInvalidInput, "The merge insert job is not configured to change the data in any way");
   Backoff backoff;
-  auto begun = std::chrono::steady_clock::now();
+  const auto begun = std::chrono::steady_clock::now();
+  auto left = [&] { return kRetryTime - (std::chrono::steady_clock::now() - begun); };
   Dataset current = dataset;
   for (uint32_t attempt = 1;; ++attempt) {
+    // The first attempt may take as long as it needs.
+    UnderStop limit(attempt == 1 ? Stop::current() : Stop::within(left()));
     auto merged = merge_once(current, *schema, rows, options);
     if (merged) merged->attempts = attempt;
-    if (merged || !merged.error().is(kRetryableCommitConflict)) return merged;
+    bool late = !merged && attempt > 1 && merged.error().is(kTimedOut);
+    if (merged || (!late && !merged.error().is(kRetryableCommitConflict))) return merged;
     if (attempt > kRetries) return fail(kTooMuchWriteContention, fmt::format("Attempted {} retries.", kRetries));
-    if (std::chrono::steady_clock::now() - begun > kRetryTime)
+    if (late || left() < left().zero())
       return fail(kTooMuchWriteContention,
                   fmt::format("Attempted {} times, but failed on retry_timeout of {:.3f} seconds.", attempt,
                               std::chrono::duration<float>(kRetryTime).count()));

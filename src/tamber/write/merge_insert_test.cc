@@ -12,6 +12,7 @@
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
+#include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 
 namespace tamber {
@@ -184,6 +185,34 @@ TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
   ASSERT_EQ(fragments[0].record().files.size(), 2u);
   EXPECT_EQ(fragments[0].record().files[0].fields, (std::vector<int32_t>{0, -2, 2}));
   EXPECT_EQ(fragments[0].record().files[1].fields, std::vector<int32_t>{1});
+}
+
+// Few keys are looked up in the index, which knows nothing of what happened since.
+TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
+  auto columns = schema({field("id", int32()), field("x", int32())});
+  auto rows = [&](int from, int count) {
+    FixedBuilder<int32_t> ids(int32());
+    for (int i = 0; i < count; ++i) ids.append(from + i);
+    auto values = std::move(ids).finish();
+    return stream_of(columns, {{columns, values->length, {values, values}}});
+  };
+  std::string uri = "memory:///" + make_uuid_text();
+  Dataset table = insert(uri, *rows(0, 40'000), {.limits = {.max_rows = 15'000}}).value();
+  table = create_index(table, {.column = "id"}).value();
+  table = insert(table, *rows(40'000, 10), {.mode = WriteMode::Append}).value();
+  table = delete_rows(table, "id = 20000").value();
+  const char* changes = R"([{"id":7,"x":-1},{"id":20000,"x":-2},{"id":40003,"x":-3},{"id":null,"x":-4}])";
+  // The second time all but the null are there, in a new fragment.
+  for (uint64_t inserted : {2, 1}) {
+    auto merged = merge_insert(table, columns, {parse_batch(columns, changes).value()}, {.on = {"id"}, .update = true});
+    ASSERT_TRUE(merged) << merged.error().display();
+    table = merged->dataset;
+    auto stream = Scanner{.dataset = table, .filter = "x < 0 OR id IN (7, 20000, 40003)", .ordering = {{"x"}}}.stream();
+    std::string null = R"({"id":null,"x":-4},)";
+    EXPECT_EQ(merged->inserted, inserted);
+    EXPECT_EQ(to_json(concat(columns, collect(**stream).value()).value()),
+              "[" + null + (inserted == 1 ? null : "") + R"({"id":40003,"x":-3},{"id":20000,"x":-2},{"id":7,"x":-1}])");
+  }
 }
 
 TEST(MergeInsert, RefusesWhatItCannotDo) {
