@@ -244,9 +244,8 @@ class Finder {
 
 std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
                                    const TaskContext& context) {
-  auto records = dataset.indices();
-  if (!records || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
-  auto found = Finder(dataset, *records, most, context).find(filter, true);
+  if (dataset.manifest()->has_stable_row_ids()) return std::nullopt;
+  auto found = Finder(dataset, dataset.indices(), most, context).find(filter, true);
   if (found) return *std::move(found);
   log_warning("tamber::index", "Searching without an index: {}", found.error().display());
   return std::nullopt;

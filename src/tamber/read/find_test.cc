@@ -112,7 +112,7 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
       }
     }
     Dataset plain = table;
-    auto indexes = table.indices().value();
+    auto indexes = table.indices();
     for (auto& index : *indexes) plain = drop_index(plain, index.name).value();
 
     for (int i = 0; i < 40; ++i) {
