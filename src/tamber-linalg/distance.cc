@@ -292,7 +292,12 @@ Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, Su
 }
 
 QueryVector QueryVector::of_same_kind(const void* vector) const {
-  QueryVector query = *this;
+  // Does not touch the count of who holds this one's values, which many threads would have to take turns for.
+  QueryVector query;
+  query.dimension_ = dimension_;
+  query.vector_bytes_ = vector_bytes_;
+  query.compare_ = compare_;
+  query.prepare_ = prepare_;
   prepare_(query, Buffer(nullptr, vector, vector_bytes_));
   return query;
 }

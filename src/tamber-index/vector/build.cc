@@ -158,6 +158,11 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
                                          to_text(params.distance)));
   if (params.codes == CodeKind::Flat && vectors.item->id == TypeId::Int8)
     return fail(kIndexError, "Build Vector Index: invalid data type: Int8");
+  if (params.codes == CodeKind::Scalar && !params.graph)
+    return fail(kIndexError, "Build Vector Index: scalar-quantized vectors need a graph");
+  if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
+                       params.graph->effort == 0))
+    return fail(kInvalidInput, "a graph needs levels, links and effort");
   if (params.codes == CodeKind::Product) {
     if (params.sub_vectors == 0 || vectors.dimension % params.sub_vectors != 0)
       return fail(kInvalidInput, fmt::format("num_sub_vectors must divide vector dimension {}, but got {}",

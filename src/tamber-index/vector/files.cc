@@ -21,7 +21,7 @@ using Json = nlohmann::ordered_json;
 using CodeKind = VectorParams::Codes;
 
 constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
-constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat";
+constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat", kGraphKey = "tamber:hnsw";
 constexpr auto kStorageKey = "storage_metadata", kDistanceKey = "distance_type";
 
 // -- Matrices ---------------------------------------------------------------------------------------------------------
@@ -128,10 +128,27 @@ Result<QuantizerPtr> read_quantizer(const FileReader& file, VectorModel& model) 
                            std::move(words), model.partitions);
 }
 
+// What the graphs were built with, to build them so again.
+void read_graph_params(std::span<const std::string> graphs, GraphParams& params) {
+  for (const std::string& text : graphs) {
+    Json json = Json::parse(text, nullptr, false);
+    if (!json.is_object() || !json.value("params", Json()).is_object()) continue;
+    auto number = [&](const char* key, auto& to) {
+      if (auto value = get<uint32_t>(json["params"], key)) to = std::max<uint32_t>(*value, 1);
+    };
+    number("max_level", params.max_level);
+    number("m", params.m);
+    number("ef_construction", params.effort);
+    return;
+  }
+}
+
 }  // namespace
 
-std::string_view type_name(CodeKind codes) {
-  return codes == CodeKind::Flat ? "IVF_FLAT" : codes == CodeKind::Product ? "IVF_PQ" : "IVF_SQ";
+std::string_view type_name(const VectorParams& params) {
+  constexpr std::string_view kNames[][3] = {{"IVF_FLAT", "IVF_PQ", "IVF_SQ"},
+                                            {"IVF_HNSW_FLAT", "IVF_HNSW_PQ", "IVF_HNSW_SQ"}};
+  return kNames[params.graph.has_value()][static_cast<size_t>(params.codes)];
 }
 
 Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centroids) {
@@ -157,15 +174,28 @@ Result<VectorWriter> VectorWriter::create(const IndexFolder& folder, const Vecto
   ArrowSchema codes{{row_id_field(), model.quantizer->stored.column->with_nullable(false)}};
   ArrowSchema marker{{field("__flat_marker", uint64(), false)}};
   auto codes_file = TRY(folder.create(kCodesFile, codes));
-  return VectorWriter(model, std::move(codes_file), TRY(folder.create(kIndexFile, marker)));
+  auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker));
+  return VectorWriter(model, std::move(codes_file), std::move(index_file));
 }
 
-Result<> VectorWriter::add(const StoredPartition& partition) {
+Result<> VectorWriter::add(StoredPartition partition) {
   const StoredQuantizer& stored = model_.quantizer->stored;
   size_t count = partition.size(), width = model_.quantizer->code_bytes();
   if (count > UINT32_MAX) return fail(kIndexError, "a partition has more than 2^32 vectors");
   lengths_.push_back(static_cast<uint32_t>(count));
+  graph_lengths_.push_back(0);
+  graphs_.emplace_back();
   if (count == 0) return {};
+  if (const auto& params = model_.params.graph) {
+    if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
+    if (!partition.graph) {
+      auto codes = model_.quantizer->open(static_cast<uint32_t>(lengths_.size() - 1), lengths_.back(), partition.codes);
+      partition.graph = build_graph(*model_.quantizer, codes, *params);
+    }
+    graph_lengths_.back() = static_cast<uint32_t>(partition.graph->rows.num_rows);
+    graphs_.back() = partition.graph->description;
+    TRY(index_.write(partition.graph->rows));
+  }
   const TypePtr& type = stored.column->type;
   Buffer codes = stored.by_byte ? transpose(partition.codes, count, width) : partition.codes;
   auto items = make_fixed(type->item()->type, count * type->size, std::move(codes));
@@ -180,14 +210,12 @@ Result<> VectorWriter::finish(std::optional<double> loss) {
   const StoredQuantizer& stored = model_.quantizer->stored;
   std::string distance(to_text(model_.params.distance));
   index::Ivf codes, index;
-  uint64_t offset = 0;
-  for (uint32_t length : lengths_) {
-    codes.add_offsets(offset);
-    codes.add_lengths(length);
-    index.add_offsets(0);
-    index.add_lengths(0);
-    offset += length;
-  }
+  for (auto [ivf, lengths] : {std::pair(&codes, &lengths_), {&index, &graph_lengths_}})
+    for (uint64_t offset = 0; uint32_t length : *lengths) {
+      ivf->add_offsets(offset);
+      ivf->add_lengths(length);
+      offset += length;
+    }
   codes_.add_schema_metadata(kDistanceKey, distance);
   TRY(add_ivf(codes_, codes));
   if (stored.codebook) {
@@ -201,10 +229,9 @@ Result<> VectorWriter::finish(std::optional<double> loss) {
 
   to_tensor(*model_.centroids, *index.mutable_centroids_tensor());
   if (loss) index.set_loss(*loss);
-  index_.add_schema_metadata(kIndexKey,
-                             Json{{"type", type_name(model_.params.codes)}, {"distance_type", distance}}.dump());
+  index_.add_schema_metadata(kIndexKey, Json{{"type", type_name(model_.params)}, {"distance_type", distance}}.dump());
   TRY(add_ivf(index_, index));
-  index_.add_schema_metadata(kFlatKey, Json(std::vector<std::string>(lengths_.size())).dump());
+  index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
   TRY(codes_.finish());
   TRY(index_.finish());
   return {};
@@ -219,10 +246,15 @@ Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
     return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
   VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>()))};
   auto name = json["type"].get<std::string>();
-  constexpr CodeKind kCodes[] = {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar};
-  auto codes = std::ranges::find(kCodes, name, type_name);
-  if (codes == std::end(kCodes)) return fail(kIndexError, "Unsupported index type: " + name);
-  params.codes = *codes;
+  bool known = false;
+  for (CodeKind codes : {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar})
+    for (bool graph : {false, true}) {
+      if (known) continue;
+      params.codes = codes;
+      params.graph = graph ? std::optional(GraphParams()) : std::nullopt;
+      known = type_name(params) == name;
+    }
+  if (!known) return fail(kIndexError, "Unsupported index type: " + name);
 
   auto index = TRY(read_ivf(index_file));
   if (!index.has_centroids_tensor()) return fail(kIndexError, "an index without centroids");
@@ -238,38 +270,53 @@ Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
       column->type()->item()->type->id != stored.column->type->item()->type->id)
     return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
 
+  size_t partitions = model.centroids->length;
+  VectorReader reader(std::move(model), TRY(Rows::open(std::move(file), partitions)));
+  if (index.has_loss()) reader.loss_ = index.loss();
+  if (params.graph) {
+    auto texts = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kGraphKey))));
+    if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
+    for (const Json& text : texts) reader.graphs_.push_back(text.is_string() ? text.get<std::string>() : "");
+    reader.graph_rows_ = TRY(Rows::open(std::move(index_file), partitions));
+    read_graph_params(reader.graphs_, *reader.model_.params.graph);
+  }
+  return reader;
+}
+
+Result<VectorReader::Rows> VectorReader::Rows::open(FileReader file, size_t partitions) {
   auto ivf = TRY(read_ivf(file));
-  std::vector<uint32_t> lengths(ivf.lengths().begin(), ivf.lengths().end());
-  std::vector<uint64_t> offsets(ivf.offsets().begin(), ivf.offsets().end());
-  if (offsets.empty()) {
+  auto columns = FileProjection::whole(*file.metadata());
+  Rows rows{std::move(file),
+            std::move(columns),
+            {ivf.offsets().begin(), ivf.offsets().end()},
+            {ivf.lengths().begin(), ivf.lengths().end()}};
+  if (rows.offsets.empty()) {
     uint64_t end = 0;
-    for (uint32_t length : lengths) {
-      offsets.push_back(end);
+    for (uint32_t length : rows.lengths) {
+      rows.offsets.push_back(end);
       end += length;
     }
   }
-  if (lengths.size() != model.centroids->length || offsets.size() != lengths.size())
-    return fail(kIndexError, fmt::format("{} partitions in a file of {}", lengths.size(), model.centroids->length));
-  for (size_t i = 0; i < lengths.size(); ++i)
-    if (offsets[i] > file.num_rows() || lengths[i] > file.num_rows() - offsets[i])
+  if (rows.lengths.size() != partitions || rows.offsets.size() != partitions)
+    return fail(kIndexError, fmt::format("{} partitions in a file of {}", rows.lengths.size(), partitions));
+  uint64_t all = rows.file.num_rows();
+  for (size_t i = 0; i < partitions; ++i)
+    if (rows.offsets[i] > all || rows.lengths[i] > all - rows.offsets[i])
       return fail(kIndexError, fmt::format("partition {} lies outside of its file", i));
+  return rows;
+}
 
-  auto columns = FileProjection::whole(*file.metadata());
-  VectorReader reader(std::move(model), std::move(file), std::move(columns));
-  reader.offsets_ = std::move(offsets);
-  reader.lengths_ = std::move(lengths);
-  if (index.has_loss()) reader.loss_ = index.loss();
-  return reader;
+Result<RecordBatch> VectorReader::Rows::read(size_t partition) const {
+  return file.read_all(RowSelection::range(offsets[partition], offsets[partition] + lengths[partition]), columns);
 }
 
 Result<StoredPartition> VectorReader::read(size_t partition) const {
   const StoredQuantizer& stored = model_.quantizer->stored;
-  uint64_t begin = offsets_[partition], count = lengths_[partition];
-  if (count == 0) return StoredPartition{};
-  auto batch = TRY(file_.read_all(RowSelection::range(begin, begin + count), columns_));
-  const Array& codes = *batch.find(stored.column->name)->children[0];
-  StoredPartition read{batch.find(kRowId)->values, codes.values};
-  if (stored.by_byte) read.codes = transpose(read.codes, model_.quantizer->code_bytes(), count);
+  if (size(partition) == 0) return StoredPartition{};
+  auto batch = TRY(codes_.read(partition));
+  StoredPartition read{batch.find(kRowId)->values, batch.find(stored.column->name)->children[0]->values};
+  if (stored.by_byte) read.codes = transpose(read.codes, model_.quantizer->code_bytes(), size(partition));
+  if (graph_rows_) read.graph = StoredGraph{TRY(graph_rows_->read(partition)), graphs_[partition]};
   return read;
 }
 

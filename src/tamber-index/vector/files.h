@@ -3,6 +3,7 @@
 #pragma once
 
 #include "tamber-index/folder.h"
+#include "tamber-index/vector/hnsw/graph.h"
 #include "tamber-index/vector/params.h"
 #include "tamber-index/vector/quantizer.h"
 
@@ -23,12 +24,13 @@ struct VectorModel {
 };
 
 // "IVF_PQ": how users read what an index is made of.
-std::string_view type_name(VectorParams::Codes codes);
+std::string_view type_name(const VectorParams& params);
 
 // One partition as it was stored.
 struct StoredPartition {
-  Buffer row_ids = {};  // 64 bits each
-  Buffer codes = {};    // as the quantizer wrote them, row by row
+  Buffer row_ids = {};                    // 64 bits each
+  Buffer codes = {};                      // as the quantizer wrote them, row by row
+  std::optional<StoredGraph> graph = {};  // where the index has them
   size_t size() const { return row_ids.size() / sizeof(uint64_t); }
 };
 
@@ -36,7 +38,8 @@ struct StoredPartition {
 class VectorWriter {
  public:
   static Result<VectorWriter> create(const IndexFolder& folder, const VectorModel& model);
-  Result<> add(const StoredPartition& partition);
+  // Links the vectors where the index has graphs, unless they are linked.
+  Result<> add(StoredPartition partition);
   Result<> finish(std::optional<double> loss);
 
  private:
@@ -45,7 +48,8 @@ class VectorWriter {
 
   VectorModel model_;
   FileWriter codes_, index_;
-  std::vector<uint32_t> lengths_;
+  std::vector<uint32_t> lengths_, graph_lengths_;
+  std::vector<std::string> graphs_;  // what describes them
 };
 
 // An index on disk. Any thread may read.
@@ -55,19 +59,27 @@ class VectorReader {
 
   const VectorModel& model() const { return model_; }
   std::optional<double> loss() const { return loss_; }
-  uint64_t num_rows() const { return file_.num_rows(); }
-  uint32_t size(size_t partition) const { return lengths_[partition]; }
+  uint64_t num_rows() const { return codes_.file.num_rows(); }
+  uint32_t size(size_t partition) const { return codes_.lengths[partition]; }
   Result<StoredPartition> read(size_t partition) const;
 
  private:
-  VectorReader(VectorModel model, FileReader file, FileProjection columns)
-      : model_(std::move(model)), file_(std::move(file)), columns_(std::move(columns)) {}
+  // The rows of each partition in one of the files.
+  struct Rows {
+    FileReader file;
+    FileProjection columns;
+    std::vector<uint64_t> offsets;
+    std::vector<uint32_t> lengths;
+
+    static Result<Rows> open(FileReader file, size_t partitions);
+    Result<RecordBatch> read(size_t partition) const;
+  };
+  VectorReader(VectorModel model, Rows codes) : model_(std::move(model)), codes_(std::move(codes)) {}
 
   VectorModel model_;
-  FileReader file_;
-  FileProjection columns_;
-  std::vector<uint64_t> offsets_;
-  std::vector<uint32_t> lengths_;
+  Rows codes_;
+  std::optional<Rows> graph_rows_;
+  std::vector<std::string> graphs_;
   std::optional<double> loss_;
 };
 

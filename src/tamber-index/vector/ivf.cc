@@ -17,9 +17,11 @@ namespace {
 struct Partition {
   Buffer row_ids;
   Codes codes;
+  std::optional<Graph> graph;
 };
 size_t memory_size(const Partition& partition) {
-  return sizeof partition + partition.row_ids.size() + partition.codes.bytes.size() + partition.codes.terms.size();
+  return sizeof partition + partition.row_ids.size() + partition.codes.bytes.size() + partition.codes.terms.size() +
+         (partition.graph ? partition.graph->memory() : 0);
 }
 
 // Tells quickly whether rows are in a set: those of one partition are mostly in the fragment of the one before.
@@ -27,7 +29,7 @@ class RowTest {
  public:
   explicit RowTest(const RowIdTreeMap* rows) : rows_(rows) {}
   bool operator()(uint64_t row) {
-    if (!rows_) return true;
+    if (!rows_) return row != kNoRow;
     if (uint32_t fragment = fragment_of(row); !known_ || fragment != fragment_) {
       fragment_ = fragment;
       found_ = rows_->find(fragment);
@@ -98,7 +100,7 @@ class NearestRows {
 class VectorIndex final : public Index {
  public:
   VectorIndex(VectorReader reader, const IndexFolder& folder)
-      : Index({.type = type_name(reader.model().params.codes),
+      : Index({.type = type_name(reader.model().params),
                .params = reader.model().params,
                .memory = memory_of(reader.model()),
                .loss = reader.loss()}),
@@ -113,7 +115,9 @@ class VectorIndex final : public Index {
     return cache_.get_or_load<Partition>(std::to_string(partition), [&]() -> Result<Partition> {
       auto stored = TRY(reader_.read(partition));
       auto count = static_cast<uint32_t>(stored.size());
-      return Partition{stored.row_ids, reader_.model().quantizer->open(partition, count, stored.codes)};
+      Partition loaded{stored.row_ids, reader_.model().quantizer->open(partition, count, stored.codes), {}};
+      if (stored.graph) loaded.graph = TRY(Graph::open(*std::move(stored.graph), count));
+      return loaded;
     });
   }
   bool is_loaded(uint32_t partition) const { return cache_.get<Partition>(std::to_string(partition)) != nullptr; }
@@ -138,6 +142,15 @@ struct Search {
   RowSet allowed;
   ArrowSchemaPtr schema = platform::schema({row_id_field(), field("_distance", float32())});
 
+  // Where few rows are allowed, a graph leads mostly to others, and comparing all is faster.
+  bool has_many(std::span<const uint64_t> row_ids) const {
+    constexpr size_t kSample = 500, kFew = 10;
+    RowTest is_allowed(allowed.get());
+    size_t count = std::min(kSample, row_ids.size()), found = 0;
+    for (size_t i = 0; i < count; ++i) found += is_allowed(row_ids[i * row_ids.size() / count]);
+    return found * kFew >= count;
+  }
+
   Result<RecordBatch> run(std::span<const uint32_t> partitions) const {
     constexpr size_t kRows = 1024;
     float distances[kRows];
@@ -145,6 +158,14 @@ struct Search {
     for (uint32_t number : partitions) {
       auto partition = TRY(index->load(number));
       auto row_ids = partition->row_ids.as<uint64_t>();
+      if (partition->graph && has_many(row_ids)) {
+        RowTest is_allowed(allowed.get());
+        uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
+        auto found = partition->graph->search(*scorer, partition->codes, std::min<uint64_t>(width, row_ids.size()),
+                                              [&](uint32_t i) { return is_allowed(row_ids[i]); });
+        for (const ScoredVector& vector : found) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
+        continue;
+      }
       for (size_t at = 0; at < row_ids.size(); at += kRows) {
         size_t count = std::min(kRows, row_ids.size() - at);
         scorer->range(partition->codes, at, count, distances);
@@ -221,7 +242,7 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
 
 bool same_model(const VectorModel& x, const VectorModel& y) {
   auto words = [](const VectorModel& model) { return model.quantizer->stored.codebook; };
-  return type_name(x.params.codes) == type_name(y.params.codes) && x.params.distance == y.params.distance &&
+  return type_name(x.params) == type_name(y.params) && x.params.distance == y.params.distance &&
          equal(*x.centroids, *y.centroids) && x.quantizer->stored.description == y.quantizer->stored.description &&
          (!words(x) || equal(*words(x), *words(y)));
 }
@@ -244,8 +265,17 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
   if (added) encoded = TRY(EncodedRows::begin(model, added->rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
   size_t width = model.quantizer->code_bytes();
+  // Positions in a graph are those of the vectors: rows that are gone must stay, without a name.
+  bool keep_graphs = model.params.graph && parts.size() == 1 && !added;
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {
     std::vector<uint64_t> row_ids;
+    if (keep_graphs) {
+      auto stored = TRY(readers[0]->read(partition));
+      for (uint64_t row : stored.row_ids.as<uint64_t>()) row_ids.push_back(parts[0].moves->now(row));
+      stored.row_ids = Buffer::adopt(std::move(row_ids));
+      TRY(writer.add(std::move(stored)));
+      continue;
+    }
     std::vector<uint8_t> codes;
     for (size_t i = 0; i < parts.size(); ++i) {
       auto stored = TRY(readers[i]->read(partition));

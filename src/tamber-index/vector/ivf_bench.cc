@@ -89,11 +89,12 @@ const std::vector<uint64_t>& expected() {
 
 // Asks one query after the other and counts what is found.
 void run(benchmark::State& state, const auto& search) {
+  const auto& nearest = expected();
   size_t at = state.thread_index() * 100, asked = 0, right = 0;
   for (auto _ : state) {
     size_t query = at++ % kQueries;
     auto rows = search(queries().data() + query * kDimension);
-    auto begin = expected().begin() + query * kNearest;
+    auto begin = nearest.begin() + query * kNearest;
     ++asked;
     for (auto row : rows) right += std::count(begin, begin + kNearest, static_cast<uint64_t>(row));
   }

@@ -103,7 +103,11 @@ TEST(VectorIndex, FindsNearlyWhatComparingAllWouldGive) {
                         {{.sub_vectors = 8, .bits = 4}, float32(), 0.4},
                         {{.distance = DistanceType::Cosine, .sub_vectors = 4}, float16()},
                         {{.distance = DistanceType::Dot, .sub_vectors = 4}, float64(), 0.4},
-                        {{.sub_vectors = 4}, int8()}}) {
+                        {{.sub_vectors = 4}, int8()},
+                        {{.codes = Codes::Flat, .graph = GraphParams()}, float32(), 0.95},
+                        {{.distance = DistanceType::Cosine, .codes = Codes::Scalar, .graph = GraphParams()}, float16()},
+                        {{.distance = DistanceType::Dot, .codes = Codes::Scalar, .graph = GraphParams()}},
+                        {{.graph = GraphParams(), .sub_vectors = 4}}}) {
     auto batch = heaps(c.item, kRows, 1);
     VectorParams params = c.params;
     params.partitions = 16;
@@ -251,6 +255,34 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
     IndexPart other{build(more, {.codes = codes, .partitions = 8, .sub_vectors = 4, .bits = 4}), part.moves};
     EXPECT_FALSE(rewrite_vector_index(std::vector{part, other}, nullptr, new_folder(), {}).value());
   }
+}
+
+TEST(VectorIndex, KeepsGraphsWhenRowsMove) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto index = build(batch, {.codes = Codes::Scalar, .graph = GraphParams{.m = 8, .effort = 40}, .partitions = 2});
+  Compaction compaction{.written = {{5, kRows / 2}}};
+  for (uint32_t row = 0; row < kRows; row += 2) compaction.kept.insert(row);
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(5);
+  IndexPart part{index, std::make_shared<const RowMoves>(std::vector{compaction}, live)};
+  auto folder = new_folder();
+  ASSERT_TRUE(rewrite_vector_index({&part, 1}, nullptr, folder, {}).value());
+  auto rewritten = open_vector_index(folder).value();
+  EXPECT_EQ(std::get<VectorParams>(rewritten->info.params).graph->m, 8);
+  for (uint32_t row : {0, 100, 222}) {
+    VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .effort = 100};
+    auto found = search(*rewritten, query);
+    EXPECT_EQ(found.size(), 5);
+    EXPECT_TRUE(found.contains(row_address(5, row / 2)));
+    EXPECT_FALSE(found.contains(kNoRow));
+  }
+  // With other rows the graphs are built anew.
+  auto more = heaps(float32(), 100, 9, row_address(7, 0));
+  auto added = rows_of(more);
+  folder = new_folder();
+  ASSERT_TRUE(rewrite_vector_index({&part, 1}, &added, folder, {}).value());
+  VectorQuery query{.vector = vector_at(more, 50), .count = 3, .partitions = {0, 2}};
+  EXPECT_TRUE(search(*open_vector_index(folder).value(), query).contains(row_address(7, 50)));
 }
 
 TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
