@@ -10,7 +10,7 @@ packages=(
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
   libre2-dev libutf8proc-dev libstemmer-dev
   libcurl4-gnutls-dev libgnutls28-dev libpugixml-dev
-  libgtest-dev libbenchmark-dev libfaiss-dev libsqlite3-dev
+  libgtest-dev libbenchmark-dev libfaiss-dev libhnswlib-dev libsqlite3-dev
 )
 # The query fails when it has never heard of one of them, as on a fresh machine.
 installed=$({ dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null || true; } |

@@ -237,20 +237,20 @@ struct QueryVector::Kernels {
     return type == DistanceType::Cosine ? cosine<Element> : dot<Element>;
   }
 
-  // Takes the vector's items.
-  template <class Element>
+  // Takes the vector's items. Only the cosine needs their length.
+  template <class Element, bool kWithNorm>
   static void prepare(QueryVector& query, Buffer values) {
     using Number = Number<Element>;
     auto* elements = reinterpret_cast<const Element*>(values.data());
     size_t dimension = query.dimension_;
     // Half-precision norms have more lanes than others.
-    if constexpr (std::is_same_v<Element, Float16>)
+    if constexpr (kWithNorm && std::is_same_v<Element, Float16>)
       query.norm_ = std::sqrt(sum_terms<Product>(elements, elements, dimension));
     if constexpr (std::is_same_v<Element, Number>)
       query.values_ = std::move(values);
     else
       query.values_ = Buffer::adopt(std::vector<Number>(elements, elements + dimension));
-    if constexpr (!std::is_same_v<Element, Float16>) {
+    if constexpr (kWithNorm && !std::is_same_v<Element, Float16>) {
       auto* wide = reinterpret_cast<const Number*>(query.values_.data());
       query.norm_ = static_cast<float>(std::sqrt(sum_terms<Product>(wide, wide, dimension)));
     }
@@ -258,7 +258,7 @@ struct QueryVector::Kernels {
 
   template <class Element>
   static void set_up(QueryVector& query, DistanceType type, Sums sums) {
-    query.prepare_ = prepare<Element>;
+    query.prepare_ = type == DistanceType::Cosine ? prepare<Element, true> : prepare<Element, false>;
     query.compare_ = choose<Element>(type, query.dimension_, sums);
   }
 };

@@ -186,7 +186,7 @@ class GraphBuilder {
     size_t count = 0;
     for (const ScoredVector& link : links) {
       if (count == most) break;
-      constexpr size_t kAtOnce = 8;
+      constexpr size_t kAtOnce = 3;  // most are given up at the first
       float distances[kAtOnce];
       bool apart = true;
       for (size_t i = 0; apart && i < kept.size(); i += kAtOnce) {

@@ -1,8 +1,12 @@
-// IVF_PQ beside faiss, with the same vectors and parameters: 1,000 partitions, 8 sub-vectors of 8 bits, 20 probes. The
-// time to build, and searches by one thread and by all. `recall` is the share of the 10 nearest that are found.
+// Vector indexes beside the best libraries, with the same vectors and parameters: the time to build, and searches by
+// one thread and by all. `recall` is the share of the 10 nearest that are found.
+//
+// IVF_PQ beside faiss: 1,000,000 vectors, 1,000 partitions, 8 sub-vectors of 8 bits, 20 probes.
+// HNSW beside hnswlib: a fifth of them, 20 links, 150 in sight while building and 50 while searching.
 #include <benchmark/benchmark.h>
 #include <faiss/IndexFlat.h>
 #include <faiss/IndexIVFPQ.h>
+#include <hnswlib/hnswlib.h>
 #include <omp.h>
 
 #include <algorithm>
@@ -16,14 +20,17 @@
 #include "platform/runtime/pool.h"
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
+#include "tamber-index/vector/flat.h"
+#include "tamber-index/vector/hnsw/graph.h"
 #include "tamber-index/vector/ivf.h"
+#include "tamber-index/vector/scalar.h"
 #include "tamber-linalg/distance.h"
 
 namespace tamber {
 namespace {
 
 constexpr size_t kRows = 1'000'000, kDimension = 128, kHeaps = 2000, kQueries = 400, kPartitions = 1000, kNearest = 10;
-constexpr size_t kProbes = 20;
+constexpr size_t kProbes = 20, kLinked = kRows / 5, kEffort = 50;
 
 // Vectors in heaps of different width: some are near to many others, some to few.
 std::vector<float> heaps(size_t count, uint32_t seed) {
@@ -56,7 +63,8 @@ const std::vector<float>& queries() {
   return made;
 }
 
-// Positions of the nearest rows of each query.
+// Positions of the nearest of the first `count` rows, for each query.
+template <size_t kCount>
 const std::vector<uint64_t>& expected() {
   static const auto made = [] {
     std::vector<uint64_t> nearest(kQueries * kNearest);
@@ -69,7 +77,7 @@ const std::vector<uint64_t>& expected() {
       }
       std::vector<std::set<std::pair<float, uint64_t>>> found(asked.size());
       float distances[kBlock];
-      for (size_t row = 0; row < kRows; row += kBlock)
+      for (size_t row = 0; row < kCount; row += kBlock)
         for (size_t query = 0; query < asked.size(); ++query) {
           asked[query].distances(&vectors()[row * kDimension], kBlock, distances);
           for (size_t i = 0; i < kBlock; ++i) {
@@ -88,8 +96,9 @@ const std::vector<uint64_t>& expected() {
 }
 
 // Asks one query after the other and counts what is found.
+template <size_t kCount>
 void run(benchmark::State& state, const auto& search) {
-  const auto& nearest = expected();
+  const auto& nearest = expected<kCount>();
   size_t at = state.thread_index() * 100, asked = 0, right = 0;
   for (auto _ : state) {
     size_t query = at++ % kQueries;
@@ -133,7 +142,7 @@ void BM_Tamber_Build(benchmark::State& state) {
 
 void BM_Tamber_Search(benchmark::State& state) {
   static const IndexPtr index = open_vector_index(folder()).value();
-  run(state, [&](const float* vector) {
+  run<kRows>(state, [&](const float* vector) {
     auto items = make_fixed(float32(), kDimension, Buffer(nullptr, vector, kDimension * 4));
     auto tasks = index->rank(VectorQuery{.vector = items, .partitions = {0, kProbes}}, nullptr, {}).value();
     std::vector<std::pair<float, uint64_t>> found;
@@ -166,10 +175,73 @@ void BM_Faiss_Build(benchmark::State& state) {
 
 void BM_Faiss_Search(benchmark::State& state) {
   omp_set_num_threads(1);
-  run(state, [&](const float* vector) {
+  run<kRows>(state, [&](const float* vector) {
     std::vector<faiss::Index::idx_t> rows(kNearest);
     float distances[kNearest];
     peer->search(1, vector, kNearest, distances, rows.data());
+    return rows;
+  });
+}
+
+// -- Graphs -----------------------------------------------------------------------------------------------------------
+
+struct Linked {
+  QuantizerPtr quantizer;
+  Codes codes;
+  std::optional<Graph> graph;
+};
+Linked whole, stepped;
+
+void link(benchmark::State& state, Linked& to, const QuantizerPtr& quantizer) {
+  auto items = make_fixed(float32(), kLinked * kDimension, Buffer(nullptr, vectors().data(), kLinked * kDimension * 4));
+  for (auto _ : state) {
+    MutableBuffer codes(kLinked * quantizer->code_bytes());
+    quantizer->encode({kLinked, *items, vectors().data(), nullptr}, codes.data());
+    to = {quantizer, quantizer->open(0, kLinked, std::move(codes).freeze()), {}};
+    to.graph = Graph::open(build_graph(*quantizer, to.codes, GraphParams()), kLinked).value();
+  }
+}
+
+void BM_Tamber_Link(benchmark::State& state) {
+  link(state, whole, flat_quantizer(DistanceType::L2, float32(), kDimension).value());
+}
+void BM_Tamber_LinkBytes(benchmark::State& state) {
+  auto bounds = find_bounds(*make_fixed(float32(), vectors())).value();
+  link(state, stepped, scalar_quantizer(DistanceType::L2, float32(), kDimension, bounds).value());
+}
+
+void walk(benchmark::State& state, const Linked& linked) {
+  run<kLinked>(state, [&](const float* vector) {
+    auto items = make_fixed(float32(), kDimension, Buffer(nullptr, vector, kDimension * 4));
+    auto found = linked.graph->search(*linked.quantizer->scorer(*items).value(), linked.codes, kEffort, nullptr);
+    std::vector<uint64_t> rows;
+    for (const ScoredVector& near : std::span(found).first(kNearest)) rows.push_back(near.position);
+    return rows;
+  });
+}
+void BM_Tamber_Walk(benchmark::State& state) { walk(state, whole); }
+void BM_Tamber_WalkBytes(benchmark::State& state) { walk(state, stepped); }
+
+hnswlib::L2Space space(kDimension);
+std::unique_ptr<hnswlib::HierarchicalNSW<float>> graph_peer;
+
+void BM_Hnswlib_Link(benchmark::State& state) {
+  for (auto _ : state) {
+    graph_peer = std::make_unique<hnswlib::HierarchicalNSW<float>>(&space, kLinked, 20, 150);
+    graph_peer->addPoint(vectors().data(), 0);
+    parallel_for(kLinked - 1, 256, [&](size_t begin, size_t end) -> Result<> {
+      for (size_t i = begin; i < end; ++i) graph_peer->addPoint(&vectors()[(i + 1) * kDimension], i + 1);
+      return {};
+    }).value();
+    graph_peer->setEf(kEffort);
+  }
+}
+
+void BM_Hnswlib_Walk(benchmark::State& state) {
+  run<kLinked>(state, [&](const float* vector) {
+    std::vector<uint64_t> rows;
+    for (auto found = graph_peer->searchKnn(vector, kNearest); !found.empty(); found.pop())
+      rows.push_back(found.top().second);
     return rows;
   });
 }
@@ -178,6 +250,12 @@ BENCHMARK(BM_Tamber_Build)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecon
 BENCHMARK(BM_Faiss_Build)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
 BENCHMARK(BM_Tamber_Search)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Faiss_Search)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_Tamber_Link)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+BENCHMARK(BM_Tamber_LinkBytes)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+BENCHMARK(BM_Hnswlib_Link)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+BENCHMARK(BM_Tamber_Walk)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_Tamber_WalkBytes)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_Hnswlib_Walk)->Threads(1)->Threads(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace tamber
