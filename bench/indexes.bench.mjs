@@ -14,7 +14,7 @@ for (let from = 0; from < rows; from += 1_000_000) {
   const part = key.slice(from, from + 1_000_000);
   const bytes = ipc(new arrow.Table({
     key: arrow.makeVector(part),
-    plain: arrow.makeVector(part),
+    plain: arrow.makeVector(part.slice()),
     price: arrow.makeVector(Float64Array.from(part, (value) => value / 7)),
   }));
   table = table ? await tamber.tableAdd.call(table, bytes, 'append') : await tamber.tableCreate.call(database, 'rows', bytes, 'create');
