@@ -62,7 +62,6 @@ test('what is not there yet says so', async (t) => {
   for (const call of [
     () => tamber.tableCleanupOldVersions.call(table),
     () => tamber.tableCompactFiles.call(table, {}),
-    () => tamber.tableCreateScalarIndex.call(table, 'a', true),
   ])
     await assert.rejects(call, /not supported yet/);
   assert.deepEqual(await tamber.tableListIndices.call(table), []);
