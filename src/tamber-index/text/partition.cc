@@ -231,8 +231,8 @@ Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) cons
     for (size_t i = 0; i < list.blocks.size(); ++i) {
       unpack_documents(list.data(i), list.count(i), documents);
       unpack_frequencies(list.data(i), list.count(i), frequencies);
-      result.documents.insert(result.documents.end(), documents, documents + list.count(i));
-      result.frequencies.insert(result.frequencies.end(), frequencies, frequencies + list.count(i));
+      result.documents.append({documents, list.count(i)});
+      result.frequencies.append({frequencies, list.count(i)});
     }
     result.starts.push_back(result.documents.size());
   };
@@ -240,7 +240,7 @@ Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) cons
   auto append_positions = [&](const PositionList& list) {
     size_t posting = result.starts[result.starts.size() - 2];
     for (size_t i = 0; i + 1 < list.starts.size(); ++i) result.frequencies[posting++] = list.of(i).size();
-    result.positions.insert(result.positions.end(), list.positions.begin(), list.positions.end());
+    result.positions.append(list.positions);
   };
   if (is_legacy()) {
     for (size_t i = first; i < last; ++i) {
@@ -265,10 +265,13 @@ Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) cons
   auto runs = TRY(list_offsets(batch.columns[1]->children[0].get()));
   TextColumn<int64_t> values(*batch.columns[1]->children[0]->children[0]);
   if (documents[ids.size()] - documents[0] != int64_t(result.documents.size())) return damaged("positions");
+  std::vector<uint32_t> positions;
   for (size_t i = 0; i < result.documents.size(); ++i) {
-    size_t before = result.positions.size(), run = documents[0] + i;
-    if (!tamber::read_positions(values, runs[run], runs[run + 1], result.positions)) return damaged("positions");
-    result.frequencies[i] = result.positions.size() - before;
+    size_t run = documents[0] + i;
+    positions.clear();
+    if (!tamber::read_positions(values, runs[run], runs[run + 1], positions)) return damaged("positions");
+    result.positions.append(positions);
+    result.frequencies[i] = positions.size();
   }
   return result;
 }

@@ -169,8 +169,7 @@ Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents
           list.documents.push_back(document);
           list.frequencies.push_back(frequency);
           if (with_positions) {
-            const auto* positions = from.positions.data() + part.positions;
-            list.positions.insert(list.positions.end(), positions, positions + frequency);
+            list.positions.append({from.positions.data() + part.positions, frequency});
           }
         }
         if (with_positions) part.positions += frequency;

@@ -106,8 +106,8 @@ Result<TextSource> PostingGatherer::finish() && {
     TokenPostings some;
     some.starts.assign(&all->starts[first], &all->starts[last] + 1);
     for (auto& start : some.starts) start -= all->starts[first];
-    auto copy = [](const auto& from, uint64_t begin, uint64_t end, auto& into) {
-      into.assign(from.begin() + begin, from.begin() + end);
+    auto copy = [](const Numbers& from, uint64_t begin, uint64_t end, Numbers& into) {
+      into.append({from.data() + begin, end - begin});
     };
     copy(all->documents, all->starts[first], all->starts[last], some.documents);
     copy(all->frequencies, all->starts[first], all->starts[last], some.frequencies);

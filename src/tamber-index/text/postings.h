@@ -9,12 +9,33 @@
 
 namespace tamber {
 
+// A long list of numbers under way. Its memory comes from buffers that were used before: to touch new pages costs more
+// than all that is done with the numbers.
+class Numbers {
+ public:
+  size_t size() const { return bytes_.size() / sizeof(uint32_t); }
+  bool empty() const { return size() == 0; }
+  const uint32_t* data() const { return reinterpret_cast<const uint32_t*>(bytes_.data()); }
+  const uint32_t* begin() const { return data(); }
+  const uint32_t* end() const { return data() + size(); }
+  uint32_t operator[](size_t i) const { return data()[i]; }
+  uint32_t& operator[](size_t i) { return bytes_.as<uint32_t>()[i]; }
+
+  void push_back(uint32_t number) { bytes_.append_value(number); }
+  void append(std::span<const uint32_t> numbers) { bytes_.append(numbers.data(), numbers.size_bytes()); }
+  void resize(size_t size) { bytes_.resize(size * sizeof(uint32_t)); }  // new ones are not cleared
+  void clear() { bytes_.resize(0); }
+
+ private:
+  MutableBuffer bytes_;
+};
+
 // The postings of consecutive tokens, one token behind the other, documents ascending.
 struct TokenPostings {
   std::vector<uint64_t> starts = {0};  // of each token, and behind the last one
-  std::vector<uint32_t> documents;
-  std::vector<uint32_t> frequencies;
-  std::vector<uint32_t> positions;  // as many for each posting as its frequency says; none when they are not kept
+  Numbers documents;
+  Numbers frequencies;
+  Numbers positions;  // as many for each posting as its frequency says; none when they are not kept
 };
 
 // Some documents with their tokens, in memory or in files.
@@ -53,7 +74,7 @@ class PostingGatherer {
   std::vector<uint64_t> rows_;
   std::vector<uint32_t> lengths_;
   std::vector<uint64_t> ends_;  // of each document's postings
-  std::vector<uint32_t> postings_, frequencies_, positions_;
+  Numbers postings_, frequencies_, positions_;
 
   struct Seen {
     uint32_t document = UINT32_MAX;
