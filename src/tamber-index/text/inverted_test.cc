@@ -8,7 +8,7 @@
 
 #include "platform/arrow/text.h"
 #include "platform/base/random.h"
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
 #include "tamber-index/text/partition.h"
 
 namespace tamber {
@@ -110,7 +110,7 @@ struct TestIndex {
       }
       batches.push_back({columns, ids.size(), {make_text(some), make_fixed(uint64(), ids)}});
     }
-    return {texts.size(), std::make_shared<Batches>(batches), nullptr};
+    return {texts.size(), rows_in_memory(columns, std::move(batches)), nullptr};
   }
 
   Result<IndexPtr> build(const IndexedRows& rows, TextParams params = {.with_position = true}) const {
@@ -270,7 +270,7 @@ TEST(Inverted, counts_a_row_of_several_texts_once) {
                     4,
                     {*column, make_fixed(uint64(), std::vector<uint64_t>{1, 2, 3, 4})}};
   TestIndex test;
-  auto index = test.build({4, std::make_shared<Batches>(std::vector{batch}), nullptr}).value();
+  auto index = test.build({4, rows_in_memory(batch.schema, {batch}), nullptr}).value();
   auto found = search(*index, {.words = "red", .count = 2}).value();
   ASSERT_EQ(found.size(), 2);
   EXPECT_EQ(found[0].second, 1);
@@ -397,7 +397,7 @@ TEST(Inverted, says_what_it_cannot_do) {
   RecordBatch numbers{schema({field("n", int64()), field("_rowid", uint64())}),
                       1,
                       {make_fixed(int64(), std::vector<int64_t>{1}), make_fixed(uint64(), std::vector<uint64_t>{1})}};
-  auto built = TestIndex().build({1, std::make_shared<Batches>(std::vector{numbers}), nullptr});
+  auto built = TestIndex().build({1, rows_in_memory(numbers.schema, {numbers}), nullptr});
   ASSERT_FALSE(built);
   EXPECT_EQ(built.error().message(),
             "expect data type String, LargeString or List of String/LargeString, but got Int64");

@@ -4,7 +4,7 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/base/random.h"
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
 
 namespace tamber {
 namespace {
@@ -27,7 +27,7 @@ struct TestIndex {
       size_t count = ids.size();
       batches.push_back({columns, count, {std::move(values).finish(), make_fixed(uint64(), std::move(ids))}});
     }
-    return {texts.size(), std::make_shared<Batches>(batches), nullptr};
+    return {texts.size(), rows_in_memory(columns, std::move(batches)), nullptr};
   }
 };
 

@@ -5,8 +5,10 @@
 
 #include <random>
 
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
+#include "platform/engine/filter.h"
 #include "tamber-index/text/inverted.h"
+#include "tamber-index/text/ngram.h"
 
 namespace tamber {
 namespace {
@@ -45,7 +47,7 @@ IndexedRows rows() {
          end - i,
          {make_text({texts().begin() + i, texts().begin() + end}), make_fixed(uint64(), std::move(ids))}});
   }
-  return {kTexts, std::make_shared<Batches>(std::move(batches)), nullptr};
+  return {kTexts, rows_in_memory(columns, std::move(batches)), nullptr};
 }
 
 IndexFolder folder() { return {ObjectStore::memory(), StorePath::parse("index").value(), Cache(size_t(1) << 30)}; }
@@ -79,6 +81,42 @@ void BM_Search(benchmark::State& state) {
   }
 }
 BENCHMARK(BM_Search)->DenseRange(0, 2)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// A piece of two words that hardly another text has side by side.
+const ExpressionPtr& contains_piece() {
+  static const auto* made = new ExpressionPtr(call(
+      "contains", {column("text"), literal(std::string_view(texts()[777'777]).substr(texts()[777'777].size() - 10))}));
+  return *made;
+}
+
+void BM_ContainsByIndex(benchmark::State& state) {
+  static const auto index = [] {
+    auto into = folder();
+    (void)build_ngram(rows(), {}, into, {}).value();
+    return open_ngram(into).value();
+  }();
+  // The rows that it gives are tested, as a scan does.
+  auto query = ngram_query(*contains_piece(), *utf8());
+  auto columns = schema({field("text", utf8())});
+  auto condition = bind_condition(contains_piece(), *columns).value();
+  auto column = make_text(texts());
+  for (auto _ : state) {
+    auto found = index->find(*query, kTexts, {}).value()->addresses().value();
+    std::vector<uint32_t> some(found.begin(), found.end());
+    auto tested = select(*condition, {columns, some.size(), {take(*column, some).value()}}).value();
+    state.counters["rows"] = tested.count();
+  }
+}
+BENCHMARK(BM_ContainsByIndex)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void BM_ContainsByScan(benchmark::State& state) {
+  static const auto texts = filter_rows(rows().rows, contains_piece()).value();
+  for (auto _ : state) {
+    auto found = collect(*texts->execute({}).value()).value();
+    state.counters["rows"] = found.size();
+  }
+}
+BENCHMARK(BM_ContainsByScan)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 struct Sqlite {
   sqlite3* database = nullptr;
