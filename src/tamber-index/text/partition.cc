@@ -4,7 +4,6 @@
 
 #include <numeric>
 
-#include "platform/base/log.h"
 #include "tamber-core/row_moves.h"
 
 namespace tamber {

@@ -27,6 +27,21 @@ PlanNodePtr best_first(PlanNodePtr rows, std::optional<uint64_t> limit) {
   return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}}, limit);
 }
 
+ExpressionPtr path_of(std::string_view column) {
+  std::vector<std::string> parts;
+  for (size_t dot; (dot = column.find('.')) != column.npos; column.remove_prefix(dot + 1))
+    parts.emplace_back(column.substr(0, dot));
+  parts.emplace_back(column);
+  return column_path(parts);
+}
+
+Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr, std::string_view>> wanted) {
+  std::vector<NamedExpression> columns;
+  for (const auto& [expression, name] : wanted)
+    columns.push_back({TRY(bind_expression(expression, *rows->schema())), std::string(name)});
+  return project(std::move(rows), std::move(columns));
+}
+
 // Puts the results of several searches together, row by row.
 class CombineNode final : public PlanNode {
  public:
@@ -205,13 +220,12 @@ class TextPlanner {
     }
     if (!missing->empty()) {
       auto texts = std::make_shared<const Schema>(TRY(dataset_.schema()->project({*column})));
+      auto address = platform::column(std::string(kRowAddress));
       auto rows = TRY(scan({.projection = texts, .fragments = std::move(missing), .with_row_address = true}));
+      rows = TRY(select(std::move(rows), {{path_of(*column), *column}, {address, kRowAddress}}));
       rows = TRY(open->score(query, std::move(rows)));
-      std::vector<NamedExpression> columns;
-      for (auto name : {kRowAddress, kScore})
-        columns.push_back(
-            {TRY(bind_expression(platform::column(std::string(name)), *rows->schema())), std::string(name)});
-      sources.push_back(project(std::move(rows), std::move(columns)));
+      sources.push_back(
+          TRY(select(std::move(rows), {{address, kRowAddress}, {platform::column(std::string(kScore)), kScore}})));
     }
     return best_first(unite_rows(std::move(sources)), limit);
   }

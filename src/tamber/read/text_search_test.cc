@@ -76,6 +76,18 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, {PhraseQuery{.terms = "red"}}), "the column must be specified in the query");
 }
 
+TEST(TextSearch, looks_into_structs) {
+  auto text = field("text", utf8());
+  auto columns = schema({field("id", int32()), field("note", struct_type({text}))});
+  auto add = [&](auto&& target, std::string_view json, WriteMode mode) {
+    return insert(target, *stream_of(columns, {parse_batch(columns, json).value()}), {.mode = mode}).value();
+  };
+  Dataset table =
+      add("memory:///" + make_uuid_text(), R"([{"id": 1, "note": {"text": "red car"}}])", WriteMode::Create);
+  table = add(with_index(table, "note.text"), R"([{"id": 2, "note": {"text": "red"}}])", WriteMode::Append);
+  EXPECT_EQ(search(table, match("red", "note.text")), "2 1 ");
+}
+
 // Rows that came after the index are ranked as if it had them, and deleted ones are gone.
 TEST(TextSearch, finds_rows_that_no_index_has) {
   auto& random = thread_random();
