@@ -31,9 +31,9 @@ bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
 }
 
-// No table stores these.
-bool is_virtual(std::string_view name) {
-  return name == kRowId || name == kRowAddress || name == kDistance || name == kScore;
+// No table stores these. Scores of texts are there only when texts are searched for, and a name like others if not.
+bool is_virtual(std::string_view name, bool scores) {
+  return name == kRowId || name == kRowAddress || name == kDistance || (scores && name == kScore);
 }
 
 // The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
@@ -113,9 +113,9 @@ struct Scanner::Condition {
   ExpressionPtr expression;  // null: every row
   bool never = false;        // no row
 
-  std::vector<ColumnPath> columns() const {
+  std::vector<ColumnPath> columns(bool scores) const {
     auto paths = expression ? referenced_columns(*expression) : std::vector<ColumnPath>();
-    std::erase_if(paths, [](const ColumnPath& path) { return is_virtual(path[0]); });
+    std::erase_if(paths, [&](const ColumnPath& path) { return is_virtual(path[0], scores); });
     return paths;
   }
   bool reads(std::string_view column) const {
@@ -184,7 +184,7 @@ Result<Scanner::Outline> Scanner::outline() const {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
     if (table.field(path))
       stored.push_back(table.exact_path(path));
-    else if (!is_virtual(path) || (path == kDistance && !nearest) || (path == kScore && !text))
+    else if (!is_virtual(path, text.has_value()) || (path == kDistance && !nearest))
       return fail(kSchemaError, fmt::format("Column {} does not exist", path));
   }
   if (outline.output.empty() && !with_row_id && !with_row_address)
@@ -203,9 +203,9 @@ Result<Scanner::Outline> Scanner::outline() const {
 
   // Sorting and limits come before what only the output needs: that is read for the rows that are left. Narrow columns
   // are not worth it, nor is it where a scan alone finds the rows.
-  std::vector<ColumnPath> early = outline.found.columns(), late;
+  std::vector<ColumnPath> early = outline.found.columns(text.has_value()), late;
   for (const Ordering& key : ordering) {
-    if (is_virtual(key.column)) continue;
+    if (is_virtual(key.column, text.has_value())) continue;
     if (!table.field(key.column)) return fail(kInvalidInput, fmt::format("Column {} does not exist", key.column));
     early.push_back(table.exact_path(key.column));
   }

@@ -71,9 +71,22 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, {BooleanQuery{.must_not = {match("red")}}}),
             "boolean query must have at least one should/must query");
 
+  Scanner after{.dataset = table, .columns = {{"id"}}, .filter = "_score < 0.5 AND id > 1", .text = match("red")};
+  EXPECT_EQ(to_json(*(*after.stream().value()->next().value()).columns[0]), "[3]");
+
   table = with_index(table, "title");
   EXPECT_EQ(search(table, match("red", {})).size(), 4);  // found in both columns, each row once
   EXPECT_EQ(search(table, {PhraseQuery{.terms = "red"}}), "the column must be specified in the query");
+}
+
+// A table may well have a column of this name, say of results that were kept.
+TEST(TextSearch, leaves_stored_scores_alone) {
+  auto columns = schema({field("id", int32()), field("_score", float32())});
+  auto batch =
+      parse_batch(columns, R"([{"id": 1, "_score": 2}, {"id": 2, "_score": 1}, {"id": 3, "_score": 3}])").value();
+  Dataset table = insert("memory:///" + make_uuid_text(), *stream_of(columns, {batch}), {}).value();
+  Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = "_score < 3", .ordering = {{"_score"}}};
+  EXPECT_EQ(to_json(*(*scanner.stream().value()->next().value()).columns[0]), "[2,1]");
 }
 
 TEST(TextSearch, looks_into_structs) {
