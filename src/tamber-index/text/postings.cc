@@ -11,8 +11,8 @@ namespace tamber {
 PostingGatherer::PostingGatherer(Tokenizer tokenizer, bool with_positions)
     : tokenizer_(std::move(tokenizer)), with_positions_(with_positions) {}
 
-uint32_t PostingGatherer::number_of(std::string_view word) {
-  uint32_t& known = words_[word];
+uint32_t PostingGatherer::number_of(std::string_view word, uint32_t hash) {
+  uint32_t& known = words_.find(word, hash);
   if (known != TextNumbers::kNew) return known;
   const auto* text = tokenizer_.token(word);
   if (!text) return known = kNoToken;
@@ -29,19 +29,27 @@ void PostingGatherer::add(std::string_view text, uint64_t row) {
   size_t first = postings_.size();
   uint32_t length = 0;
   occurrences_.clear();
-  tokenizer_.split(text, [&](std::string_view word, uint32_t position) {
-    uint32_t token = number_of(word);
-    if (token == kNoToken) return;
-    ++length;
-    auto& seen = seen_[token];
-    if (seen.document != document) {
-      seen = {document, static_cast<uint32_t>(postings_.size() - first)};
-      postings_.push_back(token);
-      frequencies_.push_back(0);
+  auto take = [&] {
+    for (const auto& [word, position, hash] : next_) {
+      uint32_t token = number_of(word, hash);
+      if (token == kNoToken) continue;
+      ++length;
+      auto& seen = seen_[token];
+      if (seen.document != document) {
+        seen = {document, static_cast<uint32_t>(postings_.size() - first)};
+        postings_.push_back(token);
+        frequencies_.push_back(0);
+      }
+      ++frequencies_[first + seen.posting];
+      if (with_positions_) occurrences_.emplace_back(seen.posting, position);
     }
-    ++frequencies_[first + seen.posting];
-    if (with_positions_) occurrences_.emplace_back(seen.posting, position);
+    next_.clear();
+  };
+  tokenizer_.split(text, [&](std::string_view word, uint32_t position) {
+    next_.push_back({word, position, words_.prepare(word)});
+    if (next_.size() == kWordsAhead) take();
   });
+  take();
   if (with_positions_) {
     std::ranges::sort(occurrences_);
     for (auto [posting, position] : occurrences_) positions_.push_back(position);

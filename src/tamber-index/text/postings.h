@@ -63,7 +63,8 @@ class PostingGatherer {
 
  private:
   static constexpr uint32_t kNoToken = TextNumbers::kNew - 1;
-  uint32_t number_of(std::string_view word);
+  static constexpr size_t kWordsAhead = 32;
+  uint32_t number_of(std::string_view word, uint32_t hash);
 
   Tokenizer tokenizer_;
   bool with_positions_;
@@ -80,7 +81,13 @@ class PostingGatherer {
     uint32_t document = UINT32_MAX;
     uint32_t posting;  // counted from the document's first
   };
-  std::vector<Seen> seen_;                                  // by token
+  std::vector<Seen> seen_;  // by token
+  struct Word {
+    std::string_view text;
+    uint32_t position;
+    uint32_t hash;
+  };
+  std::vector<Word> next_;                                  // that are on their way from memory
   std::vector<std::pair<uint32_t, uint32_t>> occurrences_;  // in the document at hand: posting and position
 };
 

@@ -15,9 +15,15 @@ class TextNumbers {
 
   TextNumbers() : slots_(1024) {}
 
-  // The number of a text, kNew until it is set. Valid until the next call.
-  uint32_t& operator[](std::string_view text) {
+  // Brings what find() needs from memory. To say early which texts will be looked up hides most of that time.
+  uint32_t prepare(std::string_view text) const {
     auto hash = static_cast<uint32_t>(std::hash<std::string_view>()(text));
+    __builtin_prefetch(&slots_[hash & (slots_.size() - 1)]);
+    return hash;
+  }
+  uint32_t& operator[](std::string_view text) { return find(text, prepare(text)); }
+  // The number of a text, kNew until it is set. Valid until the next call.
+  uint32_t& find(std::string_view text, uint32_t hash) {
     size_t mask = slots_.size() - 1, i = hash & mask;
     for (; slots_[i].used; i = (i + 1) & mask)
       if (slots_[i].hash == hash && text_of(slots_[i]) == text) return slots_[i].number;
