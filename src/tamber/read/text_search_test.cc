@@ -79,6 +79,32 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, {PhraseQuery{.terms = "red"}}), "the column must be specified in the query");
 }
 
+// An index only tells where to look: the same rows come in the same order.
+TEST(TextSearch, finds_pieces_with_and_without_an_index) {
+  std::string json = "[";
+  for (int i = 0; i < 200; ++i)
+    json += fmt::format(R"({}{{"id": {}, "title": "t{}", "body": {}}})", i ? ", " : "", i, i,
+                        i % 9 ? fmt::format("\"row {} of ABC{}\"", i * i, i % 7) : "null");
+  Dataset plain = insert_rows("memory:///" + make_uuid_text(), json + "]");
+  Dataset indexed = create_index(plain, {.column = "body", .kind = "NGram"}).value();
+  indexed = insert_rows(indexed, R"([{"id": 900, "title": "", "body": "row 144 of ABC5"}])", WriteMode::Append);
+  auto ids = [](const Dataset& table, const std::string& filter) {
+    Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter};
+    std::string found;
+    auto batches = collect(*scanner.stream().value()).value();
+    for (const auto& batch : batches)
+      for (int32_t id : batch.column<int32_t>(0)) found += std::to_string(id) + " ";
+    return found;
+  };
+  for (std::string condition : {"contains(body, 'ABC3')", "contains(body, '144')", "contains(body, 'abc')",
+                                "contains(body, 'w 1')", "NOT contains(body, 'ABC3')", "contains(body, 'none of it')",
+                                "contains(body, '100') OR contains(body, 'ABC5') AND id > 100"}) {
+    auto old = "id < 900 AND (" + condition + ")";
+    EXPECT_EQ(ids(indexed, old), ids(plain, old)) << condition;
+  }
+  EXPECT_EQ(ids(indexed, "contains(body, '144 of')"), "12 900 ");
+}
+
 // A table may well have a column of this name, say of results that were kept.
 TEST(TextSearch, leaves_stored_scores_alone) {
   auto columns = schema({field("id", int32()), field("_score", float32())});
