@@ -35,6 +35,9 @@ uint64_t load(const uint8_t* at, const uint8_t* end) {
   return word;
 }
 
+// Whether one of eight codes is an escape: whether a byte of the opposite is zero.
+bool has_escape(uint64_t codes) { return ((~codes - 0x0101010101010101) & codes & 0x8080808080808080) != 0; }
+
 struct Symbol {
   uint64_t bytes = 0;  // the first lowest; zeros behind the last
   size_t length = 0;
@@ -278,34 +281,50 @@ Result<SymbolTable> SymbolTable::parse(std::span<const uint8_t> stored) {
   return table;
 }
 
-Result<> SymbolTable::unpack(std::span<const uint8_t> codes, MutableBuffer& text) const {
+Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t> ends, MutableBuffer& text) const {
+  auto end = ends.begin();
   if (!packed_) {
+    for (; end != ends.end(); ++end) *end += static_cast<uint32_t>(text.size());
     text.append(codes.data(), codes.size());
     return {};
   }
-  // In pieces, since a text may become eight times as long, but hardly ever does.
+  // To stop after each text takes as long as to unpack it. So codes are unpacked piece by piece, and note their places.
   constexpr size_t kPiece = 4096;
-  const uint8_t *at = codes.data(), *all = at + codes.size();
-  bool known = true;
-  while (at < all) {
-    const uint8_t* end = at + std::min<size_t>(all - at, kPiece);
-    size_t before = text.size();
-    text.resize(before + (end - at) * kMostLength);
-    uint8_t* to = text.data() + before;
-    while (at < end) {
-      uint8_t code = *at++;
-      if (code != kEscape) [[likely]] {
-        std::memcpy(to, &symbols_[code], 8);
-        to += lengths_[code];
-        known &= lengths_[code] != 0;
+  uint32_t places[kPiece + 2];  // an escape may reach out of its piece
+  size_t unknown = 0;           // its highest bit
+  for (size_t begin = 0; begin < codes.size();) {
+    const uint8_t* piece = codes.data() + begin;
+    size_t count = std::min(codes.size() - begin, kPiece), at = 0, to = text.size();
+    text.resize(to + count * kMostLength);
+    uint8_t* bytes = text.data();
+    auto append = [&](uint8_t code) {
+      places[at++] = static_cast<uint32_t>(to);
+      std::memcpy(bytes + to, &symbols_[code], 8);
+      to += lengths_[code];
+      unknown |= size_t(lengths_[code]) - 1;
+    };
+    while (at < count) {
+      uint64_t next = 0;
+      if (count - at >= 8) std::memcpy(&next, piece + at, 8);
+      if (count - at >= 8 && !has_escape(next)) [[likely]] {
+#pragma GCC unroll 8
+        for (size_t i = 0; i < 8; ++i) append(static_cast<uint8_t>(next >> i * 8));
+      } else if (piece[at] != kEscape) {
+        append(piece[at]);
       } else {
-        if (at == all) return invalid();
-        *to++ = *at++;
+        if (begin + at + 1 == codes.size()) return invalid();
+        places[at] = places[at + 1] = static_cast<uint32_t>(to);
+        bytes[to++] = piece[at + 1];
+        at += 2;
       }
     }
-    text.resize(to - text.data());
+    places[at] = static_cast<uint32_t>(to);
+    text.resize(to);
+    for (; end != ends.end() && *end <= begin + at; ++end) *end = places[*end - begin];
+    begin += at;
   }
-  return known ? Result<>() : invalid();
+  for (; end != ends.end(); ++end) *end = static_cast<uint32_t>(text.size());
+  return unknown >> 63 ? invalid() : Result<>();
 }
 
 }  // namespace tamber

@@ -17,8 +17,9 @@ class SymbolTable {
   static constexpr size_t kStoredSize = 2312;
   static Result<SymbolTable> parse(std::span<const uint8_t> stored);
 
-  // Appends the text that these codes stand for.
-  Result<> unpack(std::span<const uint8_t> codes, MutableBuffer& to) const;
+  // Appends texts whose codes follow each other. `ends` tells where the codes of each end, in ascending order, and
+  // receives where its text ends in `to`.
+  Result<> unpack(std::span<const uint8_t> codes, std::span<uint32_t> ends, MutableBuffer& to) const;
 
  private:
   SymbolTable() = default;

@@ -1,4 +1,4 @@
-// One core packs and unpacks sentences, text by text, beside a copy of the same texts. Bytes are those of the texts.
+// One core packs and unpacks sentences, beside a copy of the same texts. Bytes are those of the texts.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -45,21 +45,13 @@ void BM_Pack(benchmark::State& state) {
 }
 BENCHMARK(BM_Pack)->Unit(benchmark::kMillisecond);
 
-template <class Append>
-void text_by_text(benchmark::State& state, std::span<const uint32_t> offsets, std::span<const uint8_t> bytes,
-                  const Append& append) {
+void BM_Copy(benchmark::State& state) {
   MutableBuffer to;
   for (auto _ : state) {
     to.resize(0);
-    for (size_t i = 1; i < offsets.size(); ++i) append(bytes.subspan(offsets[i - 1], offsets[i] - offsets[i - 1]), to);
+    to.append(sentences().bytes);
   }
-  if (to.size() != sentences().bytes.size()) state.SkipWithError("lost texts");
   state.SetBytesProcessed(state.iterations() * to.size());
-}
-
-void BM_Copy(benchmark::State& state) {
-  text_by_text(state, sentences().offsets, sentences().all(),
-               [](std::span<const uint8_t> text, MutableBuffer& to) { to.append(text.data(), text.size()); });
 }
 BENCHMARK(BM_Copy)->Unit(benchmark::kMillisecond);
 
@@ -67,9 +59,14 @@ void BM_Unpack(benchmark::State& state) {
   PackedTexts packed = pack_texts(sentences().offsets, sentences().all()).value();
   SymbolTable table =
       SymbolTable::parse({reinterpret_cast<const uint8_t*>(packed.table.data()), packed.table.size()}).value();
-  text_by_text(state, packed.offsets, packed.bytes.bytes(), [&](std::span<const uint8_t> codes, MutableBuffer& to) {
-    benchmark::DoNotOptimize(table.unpack(codes, to));
-  });
+  MutableBuffer to;
+  std::vector<uint32_t> ends;
+  for (auto _ : state) {
+    to.resize(0);
+    ends = packed.offsets;
+    if (!table.unpack(packed.bytes.bytes(), ends, to)) return state.SkipWithError("damaged");
+  }
+  state.SetBytesProcessed(state.iterations() * to.size());
 }
 BENCHMARK(BM_Unpack)->Unit(benchmark::kMillisecond);
 

@@ -23,13 +23,21 @@ struct Column {
 
 std::string unpack(const SymbolTable& table, std::span<const uint8_t> codes) {
   MutableBuffer text;
-  auto done = table.unpack(codes, text);
+  uint32_t end = static_cast<uint32_t>(codes.size());
+  auto done = table.unpack(codes, {&end, 1}, text);
+  EXPECT_TRUE(!done || end == text.size());
   return done ? std::string(std::move(text).freeze().text()) : done.error().message();
 }
 
+// All at once, and each alone.
 void expect_same(const Column& column, const PackedTexts& packed) {
   SymbolTable table = SymbolTable::parse(Column::bytes_of(packed.table)).value();
   ASSERT_EQ(packed.offsets.size(), column.offsets.size());
+  std::vector<uint32_t> ends = packed.offsets;
+  MutableBuffer all;
+  ASSERT_TRUE(table.unpack(packed.bytes.bytes(), ends, all));
+  ASSERT_EQ(ends, column.offsets);
+  ASSERT_EQ(std::move(all).freeze().text(), column.bytes);
   for (size_t i = 0; i + 1 < column.offsets.size(); ++i) {
     auto codes = packed.bytes.bytes().subspan(packed.offsets[i], packed.offsets[i + 1] - packed.offsets[i]);
     ASSERT_EQ(unpack(table, codes),

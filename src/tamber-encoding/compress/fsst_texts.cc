@@ -12,21 +12,23 @@ class FsstReader : public ValueReader {
   Result<> read_chunk(std::span<const std::span<const uint8_t>> parts, size_t count, RowRange wanted,
                       ValueBuilder& to) const override {
     if (parts.size() != 1) return damaged("a chunk of texts in several buffers");
-    ChunkOffsets offsets = TRY(ChunkOffsets::in(parts[0], count));
-    for (size_t i = wanted.begin; i < wanted.end; ++i) {
-      uint32_t begin = offsets[i], end = offsets[i + 1];
-      if (begin > end || end > parts[0].size()) return damaged("texts lie outside of their chunk");
-      TRY(read_text(parts[0].subspan(begin, end - begin), to));
-    }
-    return {};
+    auto codes = TRY(append_ends(TRY(ChunkOffsets::in(parts[0], count)), wanted, parts[0], 0, to));
+    return unpack(codes, wanted.size(), to);
   }
 
   Result<> read_text(std::span<const uint8_t> text, ValueBuilder& to) const override {
-    TRY(table_.unpack(text, to.bytes));
-    return to.append_text({});
+    to.values.append_value(static_cast<uint32_t>(text.size()));
+    return unpack(text, 1, to);
   }
 
  private:
+  // The builder's last ends are still those of codes.
+  Result<> unpack(std::span<const uint8_t> codes, size_t texts, ValueBuilder& to) const {
+    auto* end = reinterpret_cast<uint32_t*>(to.values.data() + to.values.size());
+    TRY(table_.unpack(codes, {end - texts, end}, to.bytes));
+    return to.check_size();
+  }
+
   SymbolTable table_;
 };
 

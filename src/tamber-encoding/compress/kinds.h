@@ -67,4 +67,9 @@ class ChunkOffsets {
   const uint8_t* at_;
 };
 
+// Appends where texts [wanted.begin, wanted.end) of a chunk end, counted from the first of them plus `shift`, and gives
+// their bytes.
+Result<std::span<const uint8_t>> append_ends(ChunkOffsets offsets, RowRange wanted, std::span<const uint8_t> chunk,
+                                             size_t shift, ValueBuilder& to);
+
 }  // namespace tamber

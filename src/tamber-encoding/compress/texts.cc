@@ -13,21 +13,9 @@ constexpr uint8_t kPadding = 0x48;
 // A block begins with the number of its texts and the place of their bytes. Between them are the offsets.
 constexpr size_t kBlockHeader = 2 * sizeof(uint32_t);
 
-// Texts [wanted.begin, wanted.end), which lie in `bytes` where the offsets say.
-Result<> append_texts(ChunkOffsets offsets, RowRange wanted, std::span<const uint8_t> bytes, ValueBuilder& to) {
-  uint32_t first = offsets[wanted.begin], last = first;
-  bool ascending = true;
-  size_t before = to.values.size(), begin = to.bytes.size();
-  to.values.resize(before + wanted.size() * sizeof(uint32_t));
-  auto* ends = reinterpret_cast<uint32_t*>(to.values.data() + before);
-  for (size_t i = 0; i < wanted.size(); ++i) {
-    uint32_t end = offsets[wanted.begin + i + 1];
-    ascending &= end >= last;
-    ends[i] = static_cast<uint32_t>(begin + (end - first));
-    last = end;
-  }
-  if (!ascending || last > bytes.size()) return damaged("texts lie outside of their chunk");
-  to.bytes.append(bytes.data() + first, last - first);
+Result<> append_texts(ChunkOffsets offsets, RowRange wanted, std::span<const uint8_t> chunk, ValueBuilder& to) {
+  auto texts = TRY(append_ends(offsets, wanted, chunk, to.bytes.size(), to));
+  to.bytes.append(texts.data(), texts.size());
   return to.check_size();
 }
 
@@ -68,6 +56,23 @@ class ZstdReader : public ValueReader {
 }  // namespace
 
 bool has_text(const DataType& type) { return layout_of(type) == Layout::Bytes32 || layout_of(type) == Layout::Bytes64; }
+
+Result<std::span<const uint8_t>> append_ends(ChunkOffsets offsets, RowRange wanted, std::span<const uint8_t> chunk,
+                                             size_t shift, ValueBuilder& to) {
+  uint32_t first = offsets[wanted.begin], last = first;
+  bool ascending = true;
+  size_t before = to.values.size();
+  to.values.resize(before + wanted.size() * sizeof(uint32_t));
+  auto* ends = reinterpret_cast<uint32_t*>(to.values.data() + before);
+  for (size_t i = 0; i < wanted.size(); ++i) {
+    uint32_t end = offsets[wanted.begin + i + 1];
+    ascending &= end >= last;
+    ends[i] = static_cast<uint32_t>(shift + (end - first));
+    last = end;
+  }
+  if (!ascending || last > chunk.size()) return damaged("texts lie outside of their chunk");
+  return chunk.subspan(first, last - first);
+}
 
 Result<Texts> texts_of(const Array& values) {
   Texts texts{.count = values.length};

@@ -177,12 +177,20 @@ class PageReader {
     ValueBuilder values(stored);
     // A damaged page may claim any number of rows.
     size_t expected = std::min<uint64_t>(count_rows(rows_), 1 << 20) + 1024;
+    bool has_text = layout_of(*stored) == Layout::Bytes32 || layout_of(*stored) == Layout::Bytes64;
     if (layout_of(*stored) == Layout::Fixed) values.values.reserve(expected * *byte_width(*stored));
+    if (has_text) values.values.reserve((expected + 1) * sizeof(uint32_t));
+    size_t stored_bytes = 0;
+    for (const Buffer& piece : *pieces) stored_bytes += piece.size();
     for (size_t i = 0; i < stretches.size(); ++i)
       for (size_t at = stretches[i].begin; at < stretches[i].end; ++at) {
         uint64_t offset = chunks[at].position - chunks[stretches[i].begin].position;
         Buffer chunk = (*pieces)[i].slice(offset, chunks[at + 1].position - chunks[at].position);
+        bool first = values.length() == 0;
         TRY(read_chunk(layout, layers, numbers, *reader, chunks[at], chunks[at + 1], chunk, values));
+        // The first texts tell how long the others will be; none is longer than eight times what is stored of it.
+        if (has_text && first && values.length() > 0)
+          values.bytes.reserve(std::min(values.bytes.size() / values.length() * expected, 8 * stored_bytes));
       }
     ArrayPtr read = std::move(values).finish();
     if (index->dictionary) {
