@@ -117,6 +117,16 @@ test('few requests follow each other', async (t) => {
   await addRows(table, rows(1));
   const added = proxy.roundTrips();
   assert.ok(added <= 4, `adding a row took ${added}`);
+
+  // Partitions of an index are read side by side.
+  proxy.delay = 0;
+  await tamber.tableCreateVectorIndex.call(table, { num_partitions: 40, num_sub_vectors: 4 });
+  proxy.delay = 100;
+  const other = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+  proxy.roundTrips();
+  proxy.most = 0;
+  await search(other, { _queryVector: Array.from({ length: 64 }, (_, i) => 5 + i / 64), _limit: 1, _nprobes: 40 });
+  assert.ok(proxy.most > 20, `${proxy.most} partitions at once`);
 });
 
 test('failures of a store are clear, come in time, and hold up no other store', async (t) => {

@@ -105,11 +105,13 @@ class VectorIndex final : public Index {
                .memory = memory_of(reader.model()),
                .loss = reader.loss()}),
         reader_(std::move(reader)),
+        store_(folder.store),
         cache_(folder.cache) {}
 
   Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
 
   const VectorReader& reader() const { return reader_; }
+  const StoreTraits& store() const { return store_->traits(); }
 
   Result<std::shared_ptr<const Partition>> load(uint32_t partition) const {
     return cache_.get_or_load<Partition>(std::to_string(partition), [&]() -> Result<Partition> {
@@ -131,6 +133,7 @@ class VectorIndex final : public Index {
   }
 
   VectorReader reader_;
+  ObjectStorePtr store_;
   Cache cache_;
 };
 
@@ -197,6 +200,10 @@ class SearchTasks final : public BatchTasks {
     return BatchWork([search = search_, some = std::vector(partitions_.begin() + begin, partitions_.begin() + at_)] {
       return search->run(some);
     });
+  }
+  size_t at_once() const override {
+    const StoreTraits& store = search_->index->store();
+    return store.remote ? std::max(store.at_once, compute_width()) : compute_width();
   }
 
  private:

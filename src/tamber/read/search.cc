@@ -35,6 +35,11 @@ class RankTasks final : public BatchTasks {
     }
     return std::nullopt;
   }
+  size_t at_once() const override {
+    size_t most = 1;
+    for (const auto& part : parts_) most = std::max(most, part.first->at_once());
+    return most;
+  }
 
  private:
   static Result<RecordBatch> translate(Result<RecordBatch> found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
