@@ -134,6 +134,20 @@ test('files of version 2.1 serve a table through its whole life', async (t) => {
   assert.deepEqual(await search(stored), left.map(({ id, tags }) => ({ id, tags, twice: id * 2 })));
 });
 
+test('members of packed structs can be wanted alone, and dropped', async (t) => {
+  const database = await connect(t, [['new_table_data_storage_version', '2.1']]);
+  const type = new arrow.Struct(['x', 'y', 'z'].map((name) => new arrow.Field(name, new arrow.Int32(), true)));
+  const rows = Array.from({ length: 100 }, (_, i) => (i % 9 ? { x: i, y: i * 2, z: i * 3 } : null));
+  const field = new arrow.Field('place', type, true, new Map([['packed', 'true']]));
+  const { data } = new arrow.Table({ place: arrow.vectorFromArray(rows, type) }).batches[0];
+  const batch = new arrow.RecordBatch(new arrow.Schema([field]), data);
+  const table = await createTable(database, 't', new arrow.Table([batch]));
+  assert.deepEqual(await search(table), rows.map((place) => ({ place })));
+  assert.deepEqual(await search(table, { _filter: 'place.y = 20' }), [{ place: rows[10] }]);
+  await tamber.tableDropColumns.call(table, ['place.x']);
+  assert.deepEqual(await search(table, { _filter: 'place.z = 30' }), [{ place: { y: 20, z: 30 } }]);
+});
+
 test('tables in memory live as long as their connection', async () => {
   const database = await tamber.databaseNew('memory:///', []);
   await createTable(database, 't', items);

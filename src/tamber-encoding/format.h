@@ -75,7 +75,7 @@ struct FileFormat {
   std::string_view page_type;                           // of the messages that describe pages
   Result<> (*check_storable)(const Schema&);            // refuses types that could not be read back
   std::vector<const Field*> (*columns)(const Schema&);  // the fields that have a column, in the columns' order
-  Result<std::unique_ptr<ColumnReader>> (*read)(std::vector<std::vector<PageRecord>> columns);
+  Result<std::unique_ptr<ColumnReader>> (*read)(const Schema&, std::vector<std::vector<PageRecord>> columns);
   std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&);
 };
 

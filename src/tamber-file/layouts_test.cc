@@ -155,6 +155,12 @@ TEST(Layouts, PackedStructs) {
   for (int i = 0; i < 3000; ++i) a[i] = i, b[i] = i / 2.0;
   auto column = make_struct(type, 3000, {make_fixed(int32(), a), make_fixed(float64(), b)});
   expect_back(column, {FileVersion::V2_1}, {{"packed", "TRUE"}});
+  auto nulls = parse(type, R"([{"a": 1, "b": 2}, {"a": 1, "b": null}])");
+  auto rows = schema({field("x", type, true, {{"packed", "true"}})});
+  auto writer = FileWriter::create(ObjectStore::memory()->create(StorePath::parse("file").value()),
+                                   Schema::from_arrow(*rows).value(), {FileVersion::V2_1});
+  EXPECT_TRUE(writer->write({rows, 2, {nulls}}));
+  EXPECT_FALSE(writer->finish()) << "there is no place for nulls of members";
 }
 
 TEST(Layouts, SmallerThanBefore) {

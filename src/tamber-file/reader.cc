@@ -146,7 +146,7 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
     for (const PageRecord& page : columns.back())
       for (const ByteRange& buffer : page.buffers) bytes += buffer.size();
   }
-  metadata.columns = TRY(metadata.format->read(std::move(columns)));
+  metadata.columns = TRY(metadata.format->read(metadata.schema, std::move(columns)));
   metadata.memory = 2 * tail.bytes.size() + memory_size(metadata.schema) + metadata.columns->memory();
   return metadata;
 }

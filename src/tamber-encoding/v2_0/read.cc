@@ -89,7 +89,7 @@ class Reader : public ColumnReader {
 
 }  // namespace
 
-Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageRecord>> columns) {
+Result<std::unique_ptr<ColumnReader>> read_columns(const Schema&, std::vector<std::vector<PageRecord>> columns) {
   std::vector<std::vector<StoredPage>> stored(columns.size());
   for (uint32_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0, items = 0;

@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
@@ -215,6 +216,13 @@ struct Keyed {
 };
 template <class Value>
 Result<std::optional<Keyed>> number_values(const Array& values, size_t most, Value&& value) {
+  // Some taken by chance tell when there are far too many: of fewer than `most`, this many would repeat.
+  constexpr size_t kSome = 2048;
+  if (values.length > 8 * kSome) {
+    std::unordered_set<std::string_view> some;
+    for (size_t i = 0; i < kSome; ++i) some.insert(value(i * 2'654'435'761 % values.length));
+    if (4 * (kSome - some.size()) < kSome * kSome / 2 / most) return std::nullopt;
+  }
   std::unordered_map<std::string_view, uint32_t> known;
   std::vector<uint32_t> keys, first;
   keys.reserve(values.length);
@@ -234,6 +242,7 @@ Result<std::optional<Keyed>> try_dictionary(const Array& values) {
   if (values.length < kDictionaryLeastRows.value()) return std::nullopt;
   uint64_t divisor = kDictionaryDivisor.value();
   uint64_t most = std::min<uint64_t>(kDictionaryMostValues.value(), values.length / divisor);
+  if (most == 0) return std::nullopt;
   switch (layout_of(*values.type)) {
     case Layout::Bytes32:
       return number_values(values, most, [texts = TextColumn<int32_t>(values)](size_t i) { return texts[i]; });

@@ -11,7 +11,7 @@ extern const FileFormat kFormat;
 // Each in a file of its own.
 Result<> check_storable(const Schema& schema);
 std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits);
-Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageRecord>> columns);
+Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<std::vector<PageRecord>> columns);
 
 // Whether a field has a column of its own: all that are no list or struct, and packed structs, whose members then have
 // none.

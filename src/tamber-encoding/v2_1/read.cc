@@ -19,12 +19,33 @@ struct Nested {
   LevelReader levels;
 };
 
+std::vector<const Field*> find_columns(const Schema& schema) {
+  std::vector<const Field*> columns, todo;
+  auto push = [&](const std::vector<Field>& fields) {
+    for (size_t i = fields.size(); i-- > 0;) todo.push_back(&fields[i]);
+  };
+  push(schema.fields);
+  while (!todo.empty()) {
+    const Field* field = todo.back();
+    todo.pop_back();
+    has_column(*field) ? columns.push_back(field) : push(field->children);
+  }
+  return columns;
+}
+
+struct Column {
+  std::vector<StoredPage> pages;
+  std::vector<Field> members;  // of a packed struct, in their order
+};
+
 class Reader : public ColumnReader {
  public:
-  explicit Reader(std::vector<std::vector<StoredPage>> columns) : columns_(std::move(columns)) {}
+  explicit Reader(std::vector<Column> columns) : columns_(std::move(columns)) {}
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
+    // Its members are all in other files, which also know its nulls.
+    if (type->id == TypeId::Struct && field.children.empty()) return make_struct(type, count_rows(rows), {});
     auto nested = TRY(read_nested(field, type, rows, columns, bytes, {}));
     if (!nested) return nullptr;
     if (nested->array->length != count_rows(rows)) return damaged("a column has other rows than its pages say");
@@ -33,8 +54,8 @@ class Reader : public ColumnReader {
 
   size_t memory() const override {
     size_t sum = 0;
-    for (const auto& pages : columns_)
-      for (const StoredPage& page : pages) sum += page.index_memory();
+    for (const Column& column : columns_)
+      for (const StoredPage& page : column.pages) sum += page.index_memory();
     return sum;
   }
 
@@ -44,7 +65,11 @@ class Reader : public ColumnReader {
   Result<std::optional<Nested>> read_nested(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                             const FieldColumns& columns, PageBytes& bytes,
                                             std::vector<bool> around) const {
-    if (has_column(field)) return read_values(columns_[columns.at(field.id)], type, rows, bytes, std::move(around));
+    if (has_column(field)) {
+      const Column& column = columns_[columns.at(field.id)];
+      if (type->id == TypeId::Struct) return read_packed(column, field, type, rows, bytes, std::move(around));
+      return read_values(column.pages, type, rows, bytes, std::move(around));
+    }
     bool lists = type->id != TypeId::Struct;
     around.insert(around.begin(), lists);
     std::optional<Nested> first;
@@ -62,6 +87,24 @@ class Reader : public ColumnReader {
     first->array = TRY(lists ? make_lists(type, std::move(members[0]), first->levels)
                              : make_members(type, std::move(members), first->levels));
     return first;
+  }
+
+  // All members are read, whichever of them are wanted.
+  static Result<std::optional<Nested>> read_packed(const Column& column, const Field& field, const TypePtr& type,
+                                                   std::span<const RowRange> rows, PageBytes& bytes,
+                                                   std::vector<bool> around) {
+    std::vector<ArrowFieldPtr> stored;
+    for (const Field& member : column.members) stored.push_back(member.to_arrow());
+    auto all = TRY(read_values(column.pages, struct_type(std::move(stored)), rows, bytes, std::move(around)));
+    if (!all) return std::nullopt;
+    std::vector<ArrayPtr> members;
+    for (const Field& member : field.children) {
+      auto found = std::ranges::find(column.members, member.id, &Field::id);
+      if (found == column.members.end()) return damaged("a packed struct lacks one of its members");
+      members.push_back(all->array->children[found - column.members.begin()]);
+    }
+    all->array = make_struct(type, all->array->length, std::move(members), all->array->validity);
+    return all;
   }
 
   static Result<ArrayPtr> make_members(const TypePtr& type, std::vector<ArrayPtr> members, LevelReader& levels) {
@@ -125,7 +168,7 @@ class Reader : public ColumnReader {
     return Nested{std::move(values), std::move(levels)};
   }
 
-  std::vector<std::vector<StoredPage>> columns_;
+  std::vector<Column> columns_;
 };
 
 }  // namespace
@@ -142,11 +185,13 @@ bool has_column(const Field& field) {
   }
 }
 
-Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageRecord>> columns) {
-  std::vector<std::vector<StoredPage>> stored(columns.size());
+Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<std::vector<PageRecord>> columns) {
+  std::vector<Column> stored(columns.size());
+  std::vector<const Field*> fields = find_columns(schema);
   for (size_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0;
-    stored[column].reserve(columns[column].size());
+    if (column < fields.size()) stored[column].members = fields[column]->children;
+    stored[column].pages.reserve(columns[column].size());
     for (PageRecord& record : columns[column]) {
       StoredPage page{.first_row = rows, .num_rows = record.num_rows};
       page.buffers = std::move(record.buffers);
@@ -155,24 +200,10 @@ Result<std::unique_ptr<ColumnReader>> read_columns(std::vector<std::vector<PageR
         return damaged("a column has more rows than can be counted");
       for (const ByteRange& buffer : page.buffers)
         if (buffer.begin % 64 != 0) return damaged("a page does not lie where pages begin");
-      if (page.num_rows > 0) stored[column].push_back(std::move(page));
+      if (page.num_rows > 0) stored[column].pages.push_back(std::move(page));
     }
   }
   return std::make_unique<Reader>(std::move(stored));
-}
-
-std::vector<const Field*> find_columns(const Schema& schema) {
-  std::vector<const Field*> columns, todo;
-  auto push = [&](const std::vector<Field>& fields) {
-    for (size_t i = fields.size(); i-- > 0;) todo.push_back(&fields[i]);
-  };
-  push(schema.fields);
-  while (!todo.empty()) {
-    const Field* field = todo.back();
-    todo.pop_back();
-    has_column(*field) ? columns.push_back(field) : push(field->children);
-  }
-  return columns;
 }
 
 constinit const FileFormat kFormat{

@@ -16,10 +16,13 @@ struct OpenFile {
 };
 
 // The part of the fields that a data file has. Of a struct that may be no member at all, where others were dropped.
-std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids) {
+// From version 2.1 on only packed structs are told themselves, and none of their members.
+std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
+                                 bool packed) {
   std::vector<Field> stored;
   for (const Field& field : fields) {
-    std::vector<Field> children = stored_fields(field.children, ids);
+    std::vector<Field> children =
+        packed && ids.contains(field.id) ? field.children : stored_fields(field.children, ids, packed);
     bool complete = field.children.empty() || field.type_id() == TypeId::Struct;
     if (children.empty() && !(complete && ids.contains(field.id))) continue;
     stored.push_back(field);
@@ -32,7 +35,8 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
-  Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}), {}};
+  bool packed = TRY(file_version(file.version)) >= FileVersion::V2_1;
+  Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, packed), {}};
   Schema wanted = TRY(projection.intersection(stored, true));
   if (wanted.fields.empty()) return std::nullopt;
   if (TRY(file_version(file.version)) == FileVersion::Legacy)
