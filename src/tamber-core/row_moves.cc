@@ -2,7 +2,8 @@
 
 namespace tamber {
 
-RowMoves::RowMoves(std::vector<Compaction> compactions, RowSet live) : live_(std::move(live)) {
+RowMoves::RowMoves(std::vector<Compaction> compactions, RowSet live)
+    : live_(std::move(live)), live_names_(compactions.empty() ? live_ : nullptr) {
   for (Compaction& compaction : compactions) {
     Step& step = steps_.emplace_back();
     uint64_t place = 0;
@@ -21,6 +22,7 @@ RowMoves::RowMoves(std::vector<Compaction> compactions, RowSet live) : live_(std
 }
 
 uint64_t RowMoves::now(uint64_t row) const {
+  if (ids_) row = ids_->address_of(row);
   for (const Step& step : steps_) {
     auto kept = step.compaction.kept.find(fragment_of(row));
     if (!kept) continue;
@@ -31,16 +33,17 @@ uint64_t RowMoves::now(uint64_t row) const {
 }
 
 RowIdTreeMap RowMoves::now(const RowIdTreeMap& rows) const {
-  RowIdTreeMap result = rows;
+  RowIdTreeMap result = ids_ ? ids_->addresses_of(rows) : rows;
   for (const Step& step : steps_) step.forth(result);
   return result &= *live_;
 }
 
 RowSet RowMoves::before(const RowSet& rows) const {
-  if (!rows && steps_.empty()) return live_;
+  if (!rows && live_names_) return live_names_;
   auto result = std::make_shared<RowIdTreeMap>(*live_);
   if (rows) *result &= *rows;
   for (size_t i = steps_.size(); i-- > 0;) steps_[i].back(*result);
+  if (ids_) *result = ids_->ids_of(*result);
   return result;
 }
 

@@ -1,12 +1,11 @@
 // What compactions and deletions did to rows since an index named them.
 #pragma once
 
-#include "tamber-core/row_ids.h"
+#include "tamber-core/row_id_index.h"
 
 namespace tamber {
 
 using RowSet = std::shared_ptr<const RowIdTreeMap>;
-inline constexpr uint64_t kNoRow = UINT64_MAX;
 
 // Fragments whose rows were written anew, in the same order.
 struct Compaction {
@@ -24,6 +23,9 @@ class RowMoves {
  public:
   // Compactions in their order, and the rows that are the index's after them.
   RowMoves(std::vector<Compaction> compactions, RowSet live);
+  // An index of rows that keep their ids has these for names. `live_ids` are those of the live rows.
+  RowMoves(RowIdIndexPtr ids, RowSet live, RowSet live_ids)
+      : ids_(std::move(ids)), live_(std::move(live)), live_names_(std::move(live_ids)) {}
 
   uint64_t now(uint64_t row) const;  // kNoRow when it is gone
   RowIdTreeMap now(const RowIdTreeMap& rows) const;
@@ -45,7 +47,9 @@ class RowMoves {
   };
 
   std::vector<Step> steps_;
+  RowIdIndexPtr ids_;  // null where addresses are the names
   RowSet live_;
+  RowSet live_names_;  // null when they have many
 };
 using RowMovesPtr = std::shared_ptr<const RowMoves>;
 

@@ -4,6 +4,7 @@
 
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
+#include "tamber-core/row_ids.h"
 
 namespace tamber {
 namespace {
@@ -61,18 +62,22 @@ Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& ro
   RecordBatch result = drop ? TRY(filter(batch, live)) : batch;
   if (!columns.with_row_id && !columns.with_row_address) return result;
 
-  MutableBuffer addresses(result.num_rows * sizeof(uint64_t));
-  auto* next = addresses.as<uint64_t>();
-  uint64_t fragment = uint64_t(columns.fragment_id) << 32;
-  if (drop)
-    live.for_each_set([&](size_t i) { *next++ = fragment | offsets[i]; });
-  else
-    for (size_t i = 0; i < batch.num_rows; ++i) *next++ = fragment | offsets[i];
-  // Rows have no ids beside their addresses, so both columns are one.
-  ArrayPtr column =
-      make_fixed(uint64(), result.num_rows, std::move(addresses).freeze(), drop ? Bitmap() : std::move(live));
-  if (columns.with_row_id) result = TRY(with_column(result, row_id_field(), column));
-  if (columns.with_row_address) result = TRY(with_column(result, row_address_field(), column));
+  auto column_of = [&](auto&& name_of) {
+    MutableBuffer names(result.num_rows * sizeof(uint64_t));
+    auto* next = names.as<uint64_t>();
+    if (drop)
+      live.for_each_set([&](size_t i) { *next++ = name_of(offsets[i]); });
+    else
+      for (size_t i = 0; i < batch.num_rows; ++i) *next++ = name_of(offsets[i]);
+    return make_fixed(uint64(), result.num_rows, std::move(names).freeze(), drop ? Bitmap() : live);
+  };
+  ArrayPtr addresses, ids;
+  if (columns.with_row_address || !columns.ids)
+    addresses = column_of([fragment = columns.fragment_id](uint32_t row) { return row_address(fragment, row); });
+  if (columns.with_row_id && columns.ids)
+    ids = column_of([reader = RowIdSequence::Reader(*columns.ids)](uint32_t row) mutable { return reader[row]; });
+  if (columns.with_row_id) result = TRY(with_column(result, row_id_field(), ids ? ids : addresses));
+  if (columns.with_row_address) result = TRY(with_column(result, row_address_field(), addresses));
   return result;
 }
 

@@ -124,6 +124,18 @@ Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   return next;
 }
 
+// What a transaction makes of a version, complete but for its place among the versions.
+Result<NextVersion> version_after(const Dataset& newest, const Transaction& transaction, const CommitOptions& options) {
+  auto* restore = std::get_if<op::Restore>(&transaction.operation);
+  NextVersion next = TRY(restore ? restored_version(newest, restore->version)
+                                 : next_version(transaction, newest.manifest().get(), *newest.indices(),
+                                                {.storage_version = options.storage_version}));
+  TRY(complete_fragments(newest, next.manifest));
+  repair_field_ids(next.manifest);
+  TRY(check_storage_version(next.manifest));
+  return next;
+}
+
 uint64_t now() {
   return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
       .count();
@@ -219,13 +231,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     else if (writing)
       transaction_file = TRY(writing->wait());
 
-    auto* restore = std::get_if<op::Restore>(&transaction.operation);
-    NextVersion next = TRY(restore ? restored_version(newest, restore->version)
-                                   : next_version(transaction, newest.manifest().get(), *newest.indices(),
-                                                  {.storage_version = options.storage_version}));
-    TRY(complete_fragments(newest, next.manifest));
-    repair_field_ids(next.manifest);
-    TRY(check_storage_version(next.manifest));
+    NextVersion next = TRY(version_after(newest, transaction, options));
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
     if (made) {
@@ -234,6 +240,25 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     }
     backoff.wait();
   }
+}
+
+Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction, const CommitOptions& options) {
+  TRY(check_format(*dataset.manifest(), transaction, options));
+  if (transaction.blobs) return fail(kNotSupported, "blob columns");
+  if (dataset.location().scheme == NamingScheme::V1)
+    return fail(kNotSupported, "detached commits cannot be used with v1 manifest paths");
+  TRY(dataset.manifest()->check_writable());
+  auto folder = dataset.place()->versions.hold();
+  if (!folder && is_not_found(folder.error())) return dropped(dataset.base());
+  auto held = TRY(std::move(folder));
+  std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
+  NextVersion next = TRY(version_after(dataset, transaction, options));
+  for (uint32_t attempt = 0; attempt < options.attempts; ++attempt) {
+    next.manifest.version = thread_random()() | uint64_t(1) << 63;
+    auto made = TRY(publish(dataset.place(), next, transaction, transaction_file, NamingScheme::V2, held.get()));
+    if (made) return *std::move(made);
+  }
+  return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", options.attempts));
 }
 
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {

@@ -70,6 +70,25 @@ TEST_F(Commit, WhatElseLiesInTheFolderIsPassedOver) {
   EXPECT_EQ(append(table, "b").value().version(), 3u);
 }
 
+TEST_F(Commit, DetachedVersionsStandOutsideTheRow) {
+  auto table = create(uri_, {new_rows("a")}, {.v2_manifest_paths = true}).value();
+  auto detached = commit_detached(table, {1, op::Append{{new_rows("b")}}}).value();
+  auto further = commit_detached(detached, {detached.version(), op::Append{{new_rows("c")}}}).value();
+  EXPECT_TRUE(is_detached(detached.version()) && is_detached(further.version()));
+  // Others don't meet them.
+  auto opened = Dataset::open(uri_).value();
+  EXPECT_EQ(opened.version(), 1u);
+  EXPECT_EQ(opened.versions().value().size(), 1u);
+  EXPECT_EQ(contents(append(table, "d").value()), "a d");
+  EXPECT_EQ(contents(opened.checkout(detached.version()).value()), "a b");
+  EXPECT_EQ(contents(Dataset::open(uri_, {.version = further.version()}).value()), "a b c");
+  EXPECT_EQ(contents(commit_detached(further, {1, op::Restore{1}}).value()), "a");
+
+  auto old = create(uri_ + "1").value();
+  EXPECT_EQ(commit_detached(old, {1, op::Append{}}).error().message(),
+            "detached commits cannot be used with v1 manifest paths");
+}
+
 TEST_F(Commit, DamagedManifestsAreErrors) {
   auto table = append(create(uri_).value(), "a").value();
   Buffer good = table.store()->read(table.location().path).value();

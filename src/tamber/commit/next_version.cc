@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "platform/base/log.h"
+#include "tamber-core/row_id_sequence.h"
 
 namespace tamber {
 namespace {
@@ -17,13 +18,18 @@ struct Builder {
   SchemaPtr schema = {};
   std::vector<Fragment> fragments = {};
   uint64_t next_fragment_id = 0;
-  bool stable_row_ids = false;
+  std::optional<uint64_t> next_row_id = {};  // where rows keep their ids
 
-  void add_new(const std::vector<Fragment>& added) {
-    for (auto& fragment : added) {
-      fragments.push_back(fragment);
-      if (fragment.id == 0) fragments.back().id = next_fragment_id++;
+  Result<> add_new(const std::vector<Fragment>& added) {
+    for (const Fragment& record : added) {
+      Fragment& fragment = fragments.emplace_back(record);
+      if (fragment.id == 0) fragment.id = next_fragment_id++;
+      if (!next_row_id) continue;
+      if (!fragment.physical_rows) return fail(kInternalError, "Fragment does not have physical rows");
+      uint64_t first = std::exchange(*next_row_id, *next_row_id + *fragment.physical_rows);
+      fragment.row_id_meta = write_row_ids(RowIdSequence(first, *next_row_id));
     }
+    return {};
   }
 
   void keep_relevant_indices() { retain_relevant_indices(indices, *schema, fragments); }
@@ -31,8 +37,7 @@ struct Builder {
   Result<> apply(const op::Append& append) {
     fragments.reserve(current->fragments->size() + append.fragments.size());
     fragments = *current->fragments;
-    add_new(append.fragments);
-    return {};
+    return add_new(append.fragments);
   }
 
   Result<> apply(const op::Delete& deletion) {
@@ -44,8 +49,7 @@ struct Builder {
 
   Result<> apply(const op::Overwrite& overwrite) {
     indices.clear();
-    add_new(overwrite.fragments);
-    return {};
+    return add_new(overwrite.fragments);
   }
 
   Result<> apply(const op::CreateIndex& creation) {
@@ -78,7 +82,7 @@ struct Builder {
         if (fragment.id == 0) fragment.id = next_fragment_id++;
       fragments.insert(fragments.end(), group.new_fragments.begin(), group.new_fragments.end());
     }
-    if (stable_row_ids) {
+    if (next_row_id) {
       for (auto& index : indices)
         if (index.fragment_bitmap) index.fragment_bitmap = TRY(remap_fragments(*index.fragment_bitmap, groups));
     } else {
@@ -131,7 +135,7 @@ struct Builder {
     replace_fragments(gone, update.updated_fragments);
     if (!update.fields_modified.empty())
       prune_modified_indices(indices, update.fields_modified, update.updated_fragments);
-    add_new(update.new_fragments);
+    TRY(add_new(update.new_fragments));
     keep_relevant_indices();
     return {};
   }
@@ -213,11 +217,6 @@ bool needs_current(const Operation& operation) {
   return !std::holds_alternative<op::Overwrite>(operation) && !std::holds_alternative<op::Merge>(operation);
 }
 
-bool adds_rows(const Operation& operation) {
-  return std::holds_alternative<op::Append>(operation) || std::holds_alternative<op::Overwrite>(operation) ||
-         std::holds_alternative<op::Update>(operation);
-}
-
 SchemaPtr new_schema(const Operation& operation) {
   if (auto* overwrite = std::get_if<op::Overwrite>(&operation)) return overwrite->schema;
   if (auto* merge = std::get_if<op::Merge>(&operation)) return merge->schema;
@@ -274,9 +273,7 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   Builder builder{transaction, current, std::move(indices)};
   builder.schema = schema ? schema : current->schema;
   if (current && !std::holds_alternative<op::Overwrite>(operation)) builder.next_fragment_id = first_new_id(*current);
-  builder.stable_row_ids = had_row_ids || options.stable_row_ids;
-  if (builder.stable_row_ids && adds_rows(operation))
-    return fail(kNotSupported, "adding rows to a dataset with stable row ids");
+  if (had_row_ids || options.stable_row_ids) builder.next_row_id = current ? current->next_row_id : 0;
   TRY(std::visit([&](auto& change) { return builder.apply(change); }, operation));
   if (!std::ranges::is_sorted(builder.fragments, {}, &Fragment::id))
     std::ranges::stable_sort(builder.fragments, {}, &Fragment::id);
@@ -310,10 +307,10 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   if (max_id > std::numeric_limits<uint32_t>::max())
     return fail(kInternalError, "the table has used up its fragment ids");
   next.max_fragment_id = static_cast<uint32_t>(max_id);
-  if (current) next.next_row_id = current->next_row_id;
+  next.next_row_id = builder.next_row_id.value_or(current ? current->next_row_id : 0);
   next.schema = std::move(builder.schema);
   next.fragments = std::make_shared<const std::vector<Fragment>>(std::move(builder.fragments));
-  TRY(next.update_flags(builder.stable_row_ids));
+  TRY(next.update_flags(builder.next_row_id.has_value()));
   return NextVersion{std::move(next), std::move(builder.indices)};
 }
 

@@ -126,6 +126,47 @@ TEST(NextVersion, TheFirstOneTakesItsFormatFromTheFiles) {
             "Cannot create a new dataset without a schema");
 }
 
+// Which ids the rows of each fragment have.
+std::string row_ids(const Manifest& version) {
+  std::string text;
+  for (const Fragment& fragment : *version.fragments)
+    read_row_ids(std::get<std::string>(fragment.row_id_meta.value()))->for_each_run([&](uint64_t id, uint32_t, uint64_t n) {
+      text += fmt::format("{}:{}-{} ", fragment.id, id, id + n);
+    });
+  return text;
+}
+
+TEST(NextVersion, NewRowsGetIdsThatNoRowEverHad) {
+  auto rows = [](uint64_t count) {
+    Fragment fragment = new_rows("x");
+    fragment.physical_rows = count;
+    return fragment;
+  };
+  auto version = next_version({0, op::Overwrite{{rows(10), rows(5)}, schema_of({0, 1})}}, nullptr, {}, {.stable_row_ids = true})->manifest;
+  EXPECT_EQ(row_ids(version), "0:0-10 1:10-15 ");
+  auto make = [&](Operation operation) {
+    auto next = next_version({1, std::move(operation)}, &version, {}, {});
+    ASSERT_TRUE(next) << next.error().display();
+    version = std::move(next->manifest);
+    EXPECT_TRUE(version.has_stable_row_ids());
+  };
+  make(op::Append{{rows(4)}});
+  make(op::Update{{0}, {}, {rows(3)}});
+  EXPECT_EQ(row_ids(version), "1:10-15 2:15-19 3:19-22 ");
+  make(op::Delete{{}, {1, 2, 3}, "true"});
+  make(op::Append{{rows(1)}});
+  EXPECT_EQ(row_ids(version), "4:22-23 ");
+  make(op::Overwrite{{rows(2)}, schema_of({0, 1})});
+  EXPECT_EQ(row_ids(version), "0:23-25 ");
+  EXPECT_EQ(version.next_row_id, 25u);
+
+  Fragment unknown = rows(1);
+  unknown.physical_rows.reset();
+  EXPECT_EQ(next_version({1, op::Append{{unknown}}}, &version, {}, {}).error().message(), "Fragment does not have physical rows");
+  Manifest plain = version_of({fragment(1)});
+  EXPECT_TRUE(next_version({1, op::Append{}}, &plain, {}, {.stable_row_ids = true}).error().is(kNotSupported));
+}
+
 TEST(NextVersion, ARewriteOfAFragmentThatIsGoneIsAConflict) {
   Manifest current = version_of({fragment(1)});
   auto next = next_version({1, op::Rewrite{{{{fragment(4)}, {fragment(7)}}}}}, &current, {}, {});

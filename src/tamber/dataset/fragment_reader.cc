@@ -5,6 +5,7 @@
 #include "tamber-core/projection.h"
 #include "tamber-table/row_columns.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/row_ids.h"
 
 namespace tamber {
 namespace {
@@ -162,8 +163,6 @@ RowRange FragmentReader::physical_range(RowRange live) const {
 }
 
 Result<FragmentReader> FileFragment::open(const Schema& projection, const FragmentReadOptions& options) const {
-  if (dataset_.manifest()->has_stable_row_ids() && options.with_row_id)
-    return fail(kNotSupported, "reading stable row ids");
   // No data file has them, so they would read as nulls.
   for (const Field& field : projection.fields)
     if (field.storage_class == StorageClass::Blob) return fail(kNotSupported, "reading the blob column " + field.name);
@@ -190,8 +189,15 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   uint64_t inside =
       deleted && state.physical_rows ? deleted->rows().rank(static_cast<uint32_t>(state.physical_rows - 1)) : 0;
   if (deleted && deleted->size() != inside) return damaged("has rows deleted that it does not have");
-  state.row_columns = {static_cast<uint32_t>(id()), options.with_row_id, options.with_row_address, std::move(deleted),
-                       options.keep_deleted};
+  RowIdSequencePtr ids = options.with_row_id ? TRY(load_row_ids(*this)) : nullptr;
+  if (ids && ids->size() != state.physical_rows)
+    return damaged(fmt::format("has {} rows, and {} row ids", state.physical_rows, ids->size()));
+  state.row_columns = {.fragment_id = static_cast<uint32_t>(id()),
+                       .with_row_id = options.with_row_id,
+                       .with_row_address = options.with_row_address,
+                       .ids = std::move(ids),
+                       .deletions = std::move(deleted),
+                       .keep_deleted = options.keep_deleted};
   state.stored = projection.to_arrow();
   if (state.files.size() + (state.missing ? 1 : 0) == 1)
     state.in_order = *(state.missing ? state.missing : state.files[0].projection.arrow) == *state.stored;

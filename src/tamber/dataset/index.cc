@@ -4,6 +4,7 @@
 
 #include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/row_ids.h"
 
 namespace tamber {
 namespace {
@@ -23,6 +24,11 @@ Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const Roaring
   });
 }
 
+Result<RowSet> ids_of(const Dataset& dataset, const Uuid& uuid, const RowIdIndex& ids, const RowIdTreeMap& live) {
+  std::string key = fmt::format("live_ids/{}/{}", dataset.cache_key(), to_text(uuid));
+  return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> { return ids.ids_of(live); });
+}
+
 }  // namespace
 
 const IndexKind* kind_of(const IndexMetadata& record) {
@@ -39,7 +45,7 @@ IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
 }
 
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
-  if (dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "indexes of tables with stable row ids");
+  RowIdIndexPtr ids = TRY(load_row_ids(dataset));
   RoaringBitmap left;
   for (const Fragment& fragment : *dataset.manifest()->fragments) left.insert(static_cast<uint32_t>(fragment.id));
   TableIndex index;
@@ -63,7 +69,9 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
       folder.cache.put<Index>("open", open);
     }
     RowSet live = TRY(live_rows(dataset, record.uuid, fragments));
-    index.parts.push_back({std::move(open), std::make_shared<const RowMoves>(std::vector<Compaction>(), live)});
+    auto moves = ids ? std::make_shared<const RowMoves>(ids, live, TRY(ids_of(dataset, record.uuid, *ids, *live)))
+                     : std::make_shared<const RowMoves>(std::vector<Compaction>(), live);
+    index.parts.push_back({std::move(open), std::move(moves)});
   }
   if (!any) return fail(kIndexNotFound, fmt::format("name={}", name));
   return index;

@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "tamber-core/projection.h"
 #include "tamber/dataset/index.h"
+#include "tamber/dataset/row_ids.h"
 
 namespace tamber {
 namespace {
@@ -81,7 +82,7 @@ class Finder {
       case Kind::And:
       case Kind::Or: return (e.kind == Kind::And) == wanted ? all(e.args, wanted) : any(e.args, wanted);
       default:
-        if (auto named = named_rows(e, wanted)) return named;
+        if (auto named = TRY(named_rows(e, wanted))) return named;
         return any_of(questions(condition, wanted));
     }
   }
@@ -133,16 +134,18 @@ class Finder {
   }
 
   // The rows that a condition names itself: _rowid = …, _rowid IN (…), and the same of _rowaddr.
-  std::optional<RowsFound> named_rows(const Expression& e, bool wanted) const {
+  Result<std::optional<RowsFound>> named_rows(const Expression& e, bool wanted) const {
     bool equal = e.kind == Kind::Binary && e.op == Operator::Equal;
     if ((!equal && e.kind != Kind::In) || e.negated == wanted || e.args[0]->kind != Kind::Column) return std::nullopt;
     if (e.args[0]->name != kRowId && e.args[0]->name != kRowAddress) return std::nullopt;
-    std::vector<uint64_t> addresses;
+    std::vector<uint64_t> names;
     for (const ExpressionPtr& value : std::span(e.args).subspan(1)) {
       if (value->kind != Kind::Literal || value->value->type->id != TypeId::UInt64) return std::nullopt;
-      if (value->value->is_valid(0)) addresses.push_back(value->value->as<uint64_t>()[0]);
+      if (value->value->is_valid(0)) names.push_back(value->value->as<uint64_t>()[0]);
     }
-    RowsFound found{RowIdTreeMap(addresses), {}};
+    RowsFound found{RowIdTreeMap(names), {}};
+    if (e.args[0]->name == kRowId)
+      if (auto ids = TRY(load_row_ids(dataset_))) found.rows = ids->addresses_of(found.rows);
     for (const Fragment& fragment : *dataset_.manifest()->fragments)
       found.exact.insert(static_cast<uint32_t>(fragment.id));
     return found;
@@ -244,7 +247,6 @@ class Finder {
 
 std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
                                    const TaskContext& context) {
-  if (dataset.manifest()->has_stable_row_ids()) return std::nullopt;
   auto found = Finder(dataset, dataset.indices(), most, context).find(filter, true);
   if (found) return *std::move(found);
   log_warning("tamber::index", "Searching without an index: {}", found.error().display());

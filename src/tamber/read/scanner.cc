@@ -98,14 +98,6 @@ Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const s
   return project(std::move(rows), std::move(columns));
 }
 
-// What an index found, with ids. It has no rows whose ids are not their addresses.
-Result<PlanNodePtr> with_row_ids(PlanNodePtr rows, std::string_view score) {
-  std::vector<NamedExpression> columns;
-  for (auto [from, to] : {std::pair(kRowAddress, kRowAddress), {kRowAddress, kRowId}, {score, score}})
-    columns.push_back({TRY(bind_expression(column(std::string(from)), *rows->schema())), std::string(to)});
-  return project(std::move(rows), std::move(columns));
-}
-
 }  // namespace
 
 // What the filter comes to.
@@ -315,7 +307,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
     rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count, nearest->range);
     rows = nearest_first(std::move(rows), count);
   }
-  if (outline.row_id) rows = TRY(with_row_ids(std::move(rows), kDistance));
+  if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
 }
@@ -324,7 +316,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 Result<PlanNodePtr> Scanner::search_text(const Outline& outline) const {
   if (nearest) return fail(kInvalidInput, "a scan looks for vectors or for texts, not for both");
   PlanNodePtr rows = TRY(search_texts(dataset, *text, outline.first_rows(), outline.among.expression, fragments));
-  if (outline.row_id) rows = TRY(with_row_ids(std::move(rows), kScore));
+  if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
 }

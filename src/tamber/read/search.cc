@@ -188,7 +188,7 @@ class DistinctNode final : public PlanNode {
 Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std::string_view column,
                                                     std::optional<DistanceType> distance) {
   const Field* field = dataset.schema()->field(column);
-  if (!field || dataset.manifest()->has_stable_row_ids()) return std::nullopt;
+  if (!field) return std::nullopt;
   for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(record);
     if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;

@@ -10,6 +10,7 @@
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/row_ids.h"
 #include "tamber/read/scan.h"
 
 namespace tamber {
@@ -164,7 +165,43 @@ class TakeNode final : public MapNode {
   ArrowSchemaPtr schema_;
 };
 
+class RowIdNode final : public MapNode {
+ public:
+  RowIdNode(Dataset dataset, PlanNodePtr input, ArrowSchemaPtr schema)
+      : MapNode(std::move(input)), dataset_(std::move(dataset)), schema_(std::move(schema)) {}
+  std::string describe() const override { return "RowIds"; }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [ids = TRY(load_row_ids(dataset_)), schema = schema_,
+            address = *schema_->index_of(kRowAddress)](RecordBatch batch) -> Result<RecordBatch> {
+      ArrayPtr column = batch.columns[address];
+      if (ids) {
+        std::vector<uint64_t> names;
+        names.reserve(batch.num_rows);
+        for (uint64_t row : column->as<uint64_t>()) names.push_back(ids->id_of(row));
+        column = make_fixed(uint64(), std::move(names));
+      }
+      batch.columns.push_back(std::move(column));
+      batch.schema = schema;
+      return batch;
+    };
+  }
+
+ private:
+  Dataset dataset_;
+  ArrowSchemaPtr schema_;
+};
+
 }  // namespace
+
+PlanNodePtr add_row_ids(const Dataset& dataset, PlanNodePtr input) {
+  auto fields = input->schema()->fields;
+  fields.push_back(row_id_field());
+  auto columns = schema(std::move(fields), input->schema()->metadata);
+  return std::make_shared<const RowIdNode>(dataset, std::move(input), std::move(columns));
+}
 
 PlanNodePtr take_columns(const Dataset& dataset, PlanNodePtr input, SchemaPtr late) {
   if (late->fields.empty()) return input;

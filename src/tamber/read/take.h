@@ -11,6 +11,9 @@ namespace tamber {
 // them. An address that is null gives nulls.
 PlanNodePtr take_columns(const Dataset& dataset, PlanNodePtr input, SchemaPtr late);
 
+// Adds the column "_rowid" to rows with a column "_rowaddr".
+PlanNodePtr add_row_ids(const Dataset& dataset, PlanNodePtr input);
+
 // The rows at these addresses, in their order, repeats included. Fails for a fragment that the table does not have;
 // deleted rows are left out.
 Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> addresses, const Schema& projection);

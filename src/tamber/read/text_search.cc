@@ -327,8 +327,6 @@ Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::s
   for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(record);
     if (!kind || kind->name != "Inverted" || record.fields != std::vector{field->id}) continue;
-    if (dataset.manifest()->has_stable_row_ids())
-      return fail(kNotSupported, "full-text search in tables with stable row ids");
     TableIndex index = TRY(open_index(dataset, record.name));
     // Scores of several parts can't be compared: what only the others have is scored without an index.
     if (index.parts.size() > 1) {

@@ -49,8 +49,10 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
         Metadata{{std::string(kCleanupInterval), std::to_string(options.auto_cleanup->interval)},
                  {std::string(kCleanupOlderThan), duration_text(options.auto_cleanup->older_than)}};
   }
-  CreateOptions commit_options{
-      .open = open, .folder = std::move(folder), .v2_manifest_paths = options.v2_manifest_paths};
+  CreateOptions commit_options{.open = open,
+                               .folder = std::move(folder),
+                               .v2_manifest_paths = options.v2_manifest_paths,
+                               .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
   return commit(uri, {.read_version = 0, .operation = std::move(operation)}, commit_options);
 }

@@ -19,6 +19,7 @@ struct InsertOptions {
   std::optional<FileVersion> version = {};                  // of a table that is made or overwritten
   std::optional<AutoCleanup> auto_cleanup = AutoCleanup();  // of a table that is made
   bool v2_manifest_paths = false;                           // the same
+  bool stable_row_ids = false;                              // the same: its rows keep their ids wherever they move
   OpenOptions open = {};
 };
 

@@ -1,0 +1,77 @@
+// The stable row ids of one fragment.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "tamber-core/roaring.h"
+
+namespace tamber {
+
+// An id for each row of a fragment, in their order, deleted ones included. Kept and stored as runs of ids that follow
+// each other: rows that were written together have one, however many they are.
+class RowIdSequence {
+ public:
+  RowIdSequence() = default;
+  RowIdSequence(uint64_t begin, uint64_t end) { append(begin, end - begin, false); }
+
+  uint64_t size() const { return size_; }
+
+  // Ids by row. Remembers where it was, so that rows near each other cost next to nothing. One user at a time; the
+  // sequence must outlive it.
+  class Reader {
+   public:
+    explicit Reader(const RowIdSequence& ids) : ids_(ids) {}
+    uint64_t operator[](uint32_t row) {
+      if (row - begin_ >= count_) find(row);
+      return first_ + (row - begin_);
+    }
+
+   private:
+    void find(uint32_t row);
+    const RowIdSequence& ids_;
+    uint32_t begin_ = 0;
+    uint64_t count_ = 0, first_ = 0;
+  };
+
+  // Calls visit(first id, first row, number of rows) for each run.
+  template <class Visit>
+  void for_each_run(Visit&& visit) const {
+    for (size_t i = 0; i < runs_.size(); ++i) visit(runs_[i].id, runs_[i].row, end_of(i) - runs_[i].row);
+  }
+
+  // Appends those of another fragment's rows in [begin, end): where these rows move to.
+  void append(const RowIdSequence& other, uint64_t begin, uint64_t end);
+  // What is left when rows are gone for good.
+  RowIdSequence without(const RoaringBitmap& rows) const;
+
+  bool operator==(const RowIdSequence&) const = default;
+
+ private:
+  // Runs of one stretch are stored together. Ids between them belong to rows that are gone. Other programs rely on it:
+  // they refuse tables in which stretches of ids overlap.
+  struct Run {
+    uint64_t id;
+    uint32_t row;
+    uint32_t stretch;
+    bool operator==(const Run&) const = default;
+  };
+
+  uint64_t end_of(size_t run) const { return run + 1 < runs_.size() ? runs_[run + 1].row : size_; }
+  size_t run_of(uint64_t row) const;
+  void append(uint64_t id, uint64_t count, bool same_stretch);
+
+  std::vector<Run> runs_;
+  uint64_t size_ = 0;
+
+  friend Result<RowIdSequence> read_row_ids(std::string_view bytes);
+  friend std::string write_row_ids(const RowIdSequence& ids);
+  friend size_t memory_size(const RowIdSequence& ids) { return sizeof ids + ids.runs_.size() * sizeof(Run); }
+};
+using RowIdSequencePtr = std::shared_ptr<const RowIdSequence>;
+
+// The stored form. What is read is checked.
+Result<RowIdSequence> read_row_ids(std::string_view bytes);
+std::string write_row_ids(const RowIdSequence& ids);
+
+}  // namespace tamber

@@ -1,0 +1,40 @@
+#include "tamber/dataset/row_ids.h"
+
+#include <fmt/format.h>
+
+#include "platform/runtime/concurrent.h"
+
+namespace tamber {
+
+Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
+  const Dataset& dataset = fragment.dataset();
+  if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
+  const auto& stored = fragment.record().row_id_meta;
+  if (!stored) return fail(kInternalError, "Missing row id meta");
+  // What is stored is the key, since another version may give a fragment of this number other rows.
+  if (const auto* bytes = std::get_if<std::string>(&*stored))
+    return dataset.cache().get_or_load<RowIdSequence>("row_ids/" + *bytes, [&] { return read_row_ids(*bytes); });
+  const auto& file = std::get<ExternalFile>(*stored);
+  std::string key = fmt::format("row_ids_at/{}/{}/{}", file.path, file.offset, file.size);
+  return dataset.cache().get_or_load<RowIdSequence>(key, [&]() -> Result<RowIdSequence> {
+    auto reader = TRY(dataset.store()->open(dataset.base().child(file.path)));
+    if (file.offset > reader->size() || file.size > reader->size() - file.offset)
+      return fail(kCorruptFile, file.path, "the stable row ids of a fragment lie outside the file");
+    return read_row_ids(TRY(reader->read({file.offset, file.offset + file.size})).text());
+  });
+}
+
+Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset) {
+  if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
+  return dataset.cache().get_or_load<RowIdIndex>("row_id_index/" + dataset.cache_key(), [&]() -> Result<RowIdIndex> {
+    auto fragments = dataset.fragments();
+    auto ids = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
+                            [&](size_t i) { return load_row_ids(fragments[i]); }));
+    RowIdIndex::Fragments by_number;
+    for (size_t i = 0; i < ids.size(); ++i)
+      by_number.emplace(static_cast<uint32_t>(fragments[i].id()), std::move(ids[i]));
+    return RowIdIndex::make(std::move(by_number));
+  });
+}
+
+}  // namespace tamber
