@@ -14,6 +14,8 @@ TEST(RowColumns, SayWhichRowsAreLeft) {
   auto batch = *parse_batch(schema({field("x", int32())}), R"([{"x":0},{"x":1},{"x":2},{"x":3}])");
   auto run = RowSelection::range(10, 14), scattered = RowSelection::offsets(std::vector<uint32_t>{13, 12, 12, 11}),
        ranges = RowSelection::ranges({{5, 6}, {11, 14}});
+  auto ids = std::make_shared<RowIdSequence>(100, 112);  // rows 0 to 11, and then others
+  ids->append(RowIdSequence(500, 510), 0, 10);
   struct Case {
     RowSelection rows;
     RowColumns columns;
@@ -29,6 +31,12 @@ TEST(RowColumns, SayWhichRowsAreLeft) {
        R"([{"x":0,"_rowaddr":10},{"x":1,"_rowaddr":null},{"x":2,"_rowaddr":12},{"x":3,"_rowaddr":null}])"},
       {scattered, {.with_row_id = true, .deletions = deleted}, R"([{"x":1,"_rowid":12},{"x":2,"_rowid":12}])"},
       {ranges, {.with_row_id = true, .deletions = deleted}, R"([{"x":0,"_rowid":5},{"x":2,"_rowid":12}])"},
+      {run,
+       {.with_row_id = true, .with_row_address = true, .ids = ids, .deletions = deleted},
+       R"([{"x":0,"_rowid":110,"_rowaddr":10},{"x":2,"_rowid":500,"_rowaddr":12}])"},
+      {scattered,
+       {.with_row_id = true, .ids = ids, .deletions = deleted, .keep_deleted = true},
+       R"([{"x":0,"_rowid":null},{"x":1,"_rowid":500},{"x":2,"_rowid":500},{"x":3,"_rowid":null}])"},
       {RowSelection(),
        {.with_row_id = true},
        R"([{"x":0,"_rowid":0},{"x":1,"_rowid":1},{"x":2,"_rowid":2},{"x":3,"_rowid":3}])"},

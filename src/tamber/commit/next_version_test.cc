@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
+#include "tamber-core/row_id_sequence.h"
 #include "tamber/commit/testing.h"
 
 namespace tamber {
@@ -130,9 +131,9 @@ TEST(NextVersion, TheFirstOneTakesItsFormatFromTheFiles) {
 std::string row_ids(const Manifest& version) {
   std::string text;
   for (const Fragment& fragment : *version.fragments)
-    read_row_ids(std::get<std::string>(fragment.row_id_meta.value()))->for_each_run([&](uint64_t id, uint32_t, uint64_t n) {
-      text += fmt::format("{}:{}-{} ", fragment.id, id, id + n);
-    });
+    read_row_ids(std::get<std::string>(fragment.row_id_meta.value()))
+        ->for_each_run(
+            [&](uint64_t id, uint32_t, uint64_t n) { text += fmt::format("{}:{}-{} ", fragment.id, id, id + n); });
   return text;
 }
 
@@ -142,7 +143,9 @@ TEST(NextVersion, NewRowsGetIdsThatNoRowEverHad) {
     fragment.physical_rows = count;
     return fragment;
   };
-  auto version = next_version({0, op::Overwrite{{rows(10), rows(5)}, schema_of({0, 1})}}, nullptr, {}, {.stable_row_ids = true})->manifest;
+  auto version =
+      next_version({0, op::Overwrite{{rows(10), rows(5)}, schema_of({0, 1})}}, nullptr, {}, {.stable_row_ids = true})
+          ->manifest;
   EXPECT_EQ(row_ids(version), "0:0-10 1:10-15 ");
   auto make = [&](Operation operation) {
     auto next = next_version({1, std::move(operation)}, &version, {}, {});
@@ -162,7 +165,8 @@ TEST(NextVersion, NewRowsGetIdsThatNoRowEverHad) {
 
   Fragment unknown = rows(1);
   unknown.physical_rows.reset();
-  EXPECT_EQ(next_version({1, op::Append{{unknown}}}, &version, {}, {}).error().message(), "Fragment does not have physical rows");
+  EXPECT_EQ(next_version({1, op::Append{{unknown}}}, &version, {}, {}).error().message(),
+            "Fragment does not have physical rows");
   Manifest plain = version_of({fragment(1)});
   EXPECT_TRUE(next_version({1, op::Append{}}, &plain, {}, {.stable_row_ids = true}).error().is(kNotSupported));
 }
