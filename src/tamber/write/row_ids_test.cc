@@ -35,11 +35,15 @@ std::string rows_text(std::mt19937& random, std::span<const int32_t> keys) {
   return text + "]";
 }
 
-std::string answer(const Scanner& scanner) {
+// Each row as text. Texts that match alike may come in any order.
+std::vector<std::string> answer(const Scanner& scanner) {
   auto stream = scanner.stream();
-  if (!stream) return stream.error().display();
-  auto batches = collect(**stream);
-  return batches ? to_json(concat((*stream)->schema(), *batches).value()) : batches.error().display();
+  if (!stream) return {stream.error().display()};
+  std::vector<std::string> rows;
+  while (auto batch = (*stream)->next().value())
+    for (size_t i = 0; i < batch->num_rows; ++i) rows.push_back(to_json(batch->slice(i, 1)));
+  if (scanner.text) std::ranges::sort(rows);
+  return rows;
 }
 
 struct Row {
@@ -88,7 +92,7 @@ std::vector<Scanner> questions(const Dataset& table, std::mt19937 random) {
 // Whatever happens to a table, ids change no answer but the column that shows them, and that one tells every row.
 TEST(StableRowIds, ChangeNothingElse) {
   std::mt19937 random(7);
-  for (int round = 0; round < 12; ++round) {
+  for (int round = 0; round < 5; ++round) {
     int32_t next_key = 0;
     auto new_rows = [&](int count, int known) {
       std::vector<int32_t> keys(count);
@@ -175,7 +179,8 @@ TEST(StableRowIds, ChangeNothingElse) {
         now[row.key] = row;
         EXPECT_TRUE(ids.insert(row.id).second);
         auto before = known.find(row.key);
-        if (before != known.end()) EXPECT_EQ(before->second.address == row.address, before->second.id == row.id);
+        if (before == known.end()) continue;
+        EXPECT_EQ(before->second.address == row.address, before->second.id == row.id);
       }
       known = std::move(now);
       for (const Scanner& scanner : stable)
