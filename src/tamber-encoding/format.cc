@@ -21,8 +21,6 @@ bool can_hold_items(const DataType& item) {
 
 // Members and items are checked by themselves.
 Result<> check_field(const Field& field) {
-  if (field.metadata.contains("tamber-encoding:blob") || field.storage_class == StorageClass::Blob)
-    return unsupported(field, "blob columns cannot be stored yet");
   TypePtr type = field.type();
   switch (type->id) {
     case TypeId::Struct:

@@ -27,6 +27,11 @@ struct PageRecord {
   BufferList column_buffers = {}, file_buffers = {};  // that it may share with others
 };
 
+struct ColumnRecord {
+  std::vector<PageRecord> pages;
+  bool has_blobs = false;  // the pages tell where in the file the values lie
+};
+
 // The columns of an open file. Immutable; any thread may read.
 class ColumnReader {
  public:
@@ -55,6 +60,9 @@ struct EncodedPage {
 using EncodePages = std::move_only_function<Result<std::vector<EncodedPage>>()>;
 using AddPages = std::function<Result<>(uint32_t column, EncodePages encode)>;
 
+// Writes bytes that belong to no page, and gives their place in the file.
+using AddBytes = std::function<Result<uint64_t>(const Buffer& bytes)>;
+
 // Rows of one file on their way into pages. One thread at a time; must outlive the pages that it adds.
 class ColumnWriter {
  public:
@@ -75,8 +83,10 @@ struct FileFormat {
   std::string_view page_type;                           // of the messages that describe pages
   Result<> (*check_storable)(const Schema&);            // refuses types that could not be read back
   std::vector<const Field*> (*columns)(const Schema&);  // the fields that have a column, in the columns' order
-  Result<std::unique_ptr<ColumnReader>> (*read)(const Schema&, std::vector<std::vector<PageRecord>> columns);
-  std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&);
+  bool (*is_packed)(const Field&);                      // a struct whose members have no columns of their own
+  bool (*has_blobs)(const Field&);                      // see ColumnRecord
+  Result<std::unique_ptr<ColumnReader>> (*read)(const Schema&, std::vector<ColumnRecord> columns);
+  std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&, AddBytes);
 };
 
 Result<const FileFormat*> find_format(FileVersion version);

@@ -55,6 +55,7 @@ class PageBytes {
   Result<> fetch();
 
   SharedParts& shared() { return shared_; }
+  uint64_t file_size() const { return file_.size(); }
 
  private:
   FileScheduler file_;

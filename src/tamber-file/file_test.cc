@@ -97,6 +97,7 @@ ArrowSchemaPtr all_types() {
                  field("large", large_utf8()),
                  field("bytes", binary()),
                  field("packed", binary(), true, {{"tamber-encoding:compression", "zstd"}}),
+                 field("photo", large_binary(), true, {{"tamber-encoding:blob", ""}}),
                  field("vector", fixed_size_list(item_field(float32()), 3)),
                  field("flags", fixed_size_list(item_field(boolean()), 2)),
                  field("nothing", null_type()),

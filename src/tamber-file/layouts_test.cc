@@ -155,12 +155,82 @@ TEST(Layouts, PackedStructs) {
   for (int i = 0; i < 3000; ++i) a[i] = i, b[i] = i / 2.0;
   auto column = make_struct(type, 3000, {make_fixed(int32(), a), make_fixed(float64(), b)});
   expect_back(column, {FileVersion::V2_1}, {{"packed", "TRUE"}});
-  auto nulls = parse(type, R"([{"a": 1, "b": 2}, {"a": 1, "b": null}])");
-  auto rows = schema({field("x", type, true, {{"packed", "true"}})});
-  auto writer = FileWriter::create(ObjectStore::memory()->create(StorePath::parse("file").value()),
-                                   Schema::from_arrow(*rows).value(), {FileVersion::V2_1});
-  EXPECT_TRUE(writer->write({rows, 2, {nulls}}));
-  EXPECT_FALSE(writer->finish()) << "there is no place for nulls of members";
+  expect_back(column, {FileVersion::V2_0}, {{"packed", "true"}});
+
+  auto wide = struct_type({field("a", int16()), field("b", fixed_size_list(item_field(int8()), 3))});
+  auto first = parse(wide, R"([{"a": 1, "b": [2, 3, 4]}, {"a": 5, "b": [6, 7, 8]}])");
+  auto second = parse(wide, R"([{"a": 9, "b": [10, 11, 12]}])");
+  for (uint64_t page : {1, 1000}) {
+    EXPECT_GT(expect_back(std::vector{first, second}, {FileVersion::V2_0, page}, {{"tamber-encoding:packed", ""}}), 0u);
+    EXPECT_GT(expect_back(first->slice(0, 0), {FileVersion::V2_0, page}, {{"packed", "true"}}), 0u);
+  }
+
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto write = [&](const TypePtr& type, std::string_view column) {
+      auto rows = schema({field("x", type, true, {{"packed", "true"}})});
+      auto writer = FileWriter::create(ObjectStore::memory()->create(StorePath::parse("file").value()),
+                                       Schema::from_arrow(*rows).value(), {version});
+      return writer && writer->write({rows, 2, {parse(type, column)}}) && writer->finish();
+    };
+    EXPECT_TRUE(write(type, R"([{"a": 1, "b": 2}, {"a": 1, "b": 3}])"));
+    EXPECT_FALSE(write(type, R"([{"a": 1, "b": 2}, {"a": 1, "b": null}])")) << "there is no place for nulls of members";
+    EXPECT_FALSE(write(struct_type({field("a", boolean())}), R"([{"a": true}, {"a": true}])"));
+    EXPECT_FALSE(write(struct_type({field("a", utf8())}), R"([{"a": "x"}, {"a": "y"}])"));
+  }
+}
+
+TEST(Layouts, LargeValuesLieBesideThePages) {
+  std::vector<std::string> values = {"", std::string(100'000, 'a'), "b", std::string(70'000, 'c')};
+  auto blobs = make_text(values, large_binary());
+  auto nulls = make_nulls(large_binary(), 2);
+  Metadata metadata = {{"tamber-encoding:blob", ""}};
+  for (uint64_t page : {1, 1000})
+    expect_back(std::vector{blobs, nulls, blobs->slice(1, 2)}, {FileVersion::V2_0, page}, metadata);
+  expect_back(nulls, {FileVersion::V2_0}, metadata);
+
+  // Who asks for places gets them, without the values.
+  auto store = ObjectStore::memory();
+  StorePath path = StorePath::parse("file").value();
+  auto rows = schema({field("x", large_binary(), true, metadata)});
+  auto writer = FileWriter::create(store->create(path), Schema::from_arrow(*rows).value()).value();
+  ASSERT_TRUE(writer.write({rows, 6, {concat(std::vector{blobs, nulls}).value()}}));
+  ASSERT_TRUE(writer.finish());
+  ScanScheduler scheduler(store);
+  auto reader = FileReader::open(scheduler.open(path).value()).value();
+  uint64_t before = scheduler.statistics().bytes_read;
+  Schema places{{blob_description_field()}, {}};
+  places.fields[0].id = 0;
+  auto got = reader.read_all({}, FileProjection::of(places, std::vector{0}, std::vector{0})).value();
+  EXPECT_EQ(to_json(*got.columns[0]),
+            R"([{"position":0,"size":0},{"position":0,"size":100000},{"position":100032,"size":1},)"
+            R"({"position":100096,"size":70000},null,null])");
+  EXPECT_LT(scheduler.statistics().bytes_read - before, 200u);
+  EXPECT_FALSE(FileWriter::create(store->create(path),
+                                  Schema::from_arrow(*schema({field("x", binary(), true, metadata)})).value()));
+}
+
+TEST(Layouts, TextsMayBeListsOfBytes) {
+  auto bytes = parse(list(field("item", uint8(), false)), "[[97], null, [], [195, 164], [98, 99], [255]]");
+  auto store = ObjectStore::memory();
+  StorePath path = StorePath::parse("file").value();
+  auto rows = schema({field("x", bytes->type)});
+  auto writer = FileWriter::create(store->create(path), Schema::from_arrow(*rows).value(), {.column_cache_bytes = 1});
+  ASSERT_TRUE(writer->write({rows, 4, {bytes->slice(0, 4)}}));
+  ASSERT_TRUE(writer->write({rows, 2, {bytes->slice(4, 2)}}));
+  ASSERT_TRUE(writer->finish());
+  auto reader = FileReader::open(ScanScheduler(store).open(path).value()).value();
+  auto read = [&](const TypePtr& type, const RowSelection& selection) {
+    auto texts = Schema::from_arrow(*schema({field("x", type)})).value();
+    auto got = reader.read_all(selection, FileProjection::of(texts, std::vector{0}, std::vector{0}));
+    return got ? to_json(*got->columns[0]) : got.error().display();
+  };
+  for (const auto& type : {utf8(), large_utf8()}) {
+    EXPECT_EQ(read(type, RowSelection::range(0, 5)), R"(["a",null,"","ä","bc"])");
+    EXPECT_EQ(read(type, RowSelection::offsets({4, 0, 3})), R"(["bc","a","ä"])");
+    EXPECT_TRUE(read(type, RowSelection::range(4, 6)).contains("UTF-8"));
+  }
+  EXPECT_TRUE(read(binary(), {}).starts_with("["));
+  EXPECT_FALSE(read(int32(), {}).starts_with("["));
 }
 
 TEST(Layouts, SmallerThanBefore) {

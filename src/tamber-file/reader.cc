@@ -93,20 +93,20 @@ Result<std::vector<ByteRange>> read_buffers(const Message& message, uint64_t fil
   return buffers;
 }
 
-Result<std::vector<PageRecord>> read_pages(const file::ColumnMetadata& column, std::string_view page_type,
-                                           const BufferList& file_buffers, uint64_t file_size) {
-  TRY(decode<encodings::ColumnEncoding>(TRY(unwrap(column.encoding(), kColumnEncodingType))));
+Result<ColumnRecord> read_column(const file::ColumnMetadata& column, std::string_view page_type,
+                                 const BufferList& file_buffers, uint64_t file_size) {
+  auto encoding = TRY(decode<encodings::ColumnEncoding>(TRY(unwrap(column.encoding(), kColumnEncodingType))));
   auto column_buffers = std::make_shared<const std::vector<ByteRange>>(TRY(read_buffers(column, file_size)));
-  std::vector<PageRecord> pages;
-  pages.reserve(column.pages_size());
+  ColumnRecord record{.has_blobs = encoding.has_blob()};
+  record.pages.reserve(column.pages_size());
   for (const file::Page& stored : column.pages()) {
     PageRecord page{.num_rows = stored.length(), .buffers = TRY(read_buffers(stored, file_size))};
     page.column_buffers = column_buffers;
     page.file_buffers = file_buffers;
     page.description = TRY(unwrap(stored.encoding(), page_type));
-    pages.push_back(std::move(page));
+    record.pages.push_back(std::move(page));
   }
-  return pages;
+  return record;
 }
 
 Result<FileMetadata> read_metadata(const FileScheduler& file) {
@@ -138,12 +138,12 @@ Result<FileMetadata> read_metadata(const FileScheduler& file) {
     for (const ByteRange& buffer : metadata.global_buffers)
       if (buffer.begin % kPageAlignment != 0) return damaged("a buffer does not lie where buffers begin");
   auto file_buffers = std::make_shared<const std::vector<ByteRange>>(metadata.global_buffers);
-  std::vector<std::vector<PageRecord>> columns;
+  std::vector<ColumnRecord> columns;
   for (const ByteRange& range : TRY(read_table(TRY(tail.get(column_table)), size))) {
     auto column = TRY(decode<file::ColumnMetadata>(TRY(tail.get(range)).bytes()));
-    columns.push_back(TRY(read_pages(column, metadata.format->page_type, file_buffers, size)));
+    columns.push_back(TRY(read_column(column, metadata.format->page_type, file_buffers, size)));
     uint64_t& bytes = metadata.column_sizes.emplace_back(0);
-    for (const PageRecord& page : columns.back())
+    for (const PageRecord& page : columns.back().pages)
       for (const ByteRange& buffer : page.buffers) bytes += buffer.size();
   }
   metadata.columns = TRY(metadata.format->read(metadata.schema, std::move(columns)));

@@ -82,6 +82,16 @@ struct FileWriter::State {
     return {};
   }
 
+  // Bytes that no page has.
+  AddBytes add_bytes() {
+    return [this](const Buffer& bytes) -> Result<uint64_t> {
+      uint64_t position = object.position();
+      TRY(object.append(bytes));
+      TRY(pad());
+      return position;
+    };
+  }
+
   Result<> pad() {
     static const auto* padding = new std::string(kPageAlignment, static_cast<char>(kPadByte));
     return object.append(std::string_view(*padding).substr(0, padding_behind(object.position())));
@@ -120,10 +130,12 @@ struct FileWriter::State {
   Result<WrittenFile> finish() {
     TRY(columns->finish(add_pages()));
     TRY(write_pages(0));
-    encodings::ColumnEncoding plain;
-    plain.mutable_values();
-    for (file::ColumnMetadata& column : stored)
-      column.mutable_encoding()->mutable_direct()->set_encoding(typed(kColumnEncodingType, plain.SerializeAsString()));
+    for (size_t i = 0; const Field* field : format.columns(schema)) {
+      encodings::ColumnEncoding encoding;
+      (format.has_blobs(*field) ? *encoding.mutable_blob()->mutable_inner() : encoding).mutable_values();
+      stored[i++].mutable_encoding()->mutable_direct()->set_encoding(
+          typed(kColumnEncodingType, encoding.SerializeAsString()));
+    }
     file::FileDescriptor descriptor;
     schema.metadata = metadata;
     *descriptor.mutable_schema() = to_message(schema);
@@ -166,8 +178,7 @@ FileWriter::~FileWriter() = default;
 Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWriterOptions options) {
   const FileFormat& format = *TRY(find_format(options.version));
   if (resolve(options.version) == FileVersion::V2_1) warn_of_new_version();
-  if (!options.max_page_bytes)
-    options.max_page_bytes = kPageBytes.value();
+  if (!options.max_page_bytes) options.max_page_bytes = kPageBytes.value();
   TRY(schema.validate());
   TRY(format.check_storable(schema));
   Metadata metadata = std::exchange(schema.metadata, {});
@@ -179,7 +190,8 @@ Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWr
   for (const Field* field : format.columns(state->schema))
     state->column_of_field.emplace_back(field->id, state->column_of_field.size());
   state->stored.resize(state->column_of_field.size());
-  state->columns = format.write(state->schema, {options.column_cache_bytes, options.max_page_bytes});
+  state->columns =
+      format.write(state->schema, {options.column_cache_bytes, options.max_page_bytes}, state->add_bytes());
   return FileWriter(std::move(state));
 }
 
@@ -191,9 +203,7 @@ Result<> FileWriter::write(const RecordBatch& batch) {
 Result<uint32_t> FileWriter::add_global_buffer(const Buffer& bytes) {
   if (state_->failure) return std::unexpected(*state_->failure);
   auto append = [&]() -> Result<uint32_t> {
-    state_->global_buffers.emplace_back(state_->object.position(), bytes.size());
-    TRY(state_->object.append(bytes));
-    TRY(state_->pad());
+    state_->global_buffers.emplace_back(TRY(state_->add_bytes()(bytes)), bytes.size());
     return static_cast<uint32_t>(state_->global_buffers.size());
   };
   return state_->keep(append());

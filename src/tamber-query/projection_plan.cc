@@ -76,7 +76,9 @@ Result<RecordBatch> ProjectionPlan::project(const RecordBatch& batch) const {
 }
 
 SchemaPtr replace_blob_columns(const SchemaPtr& schema) {
-  auto is_blob = [](const Field& field) { return field.metadata.contains(kBlobKey); };
+  auto is_blob = [](const Field& field) {
+    return field.type_id() == TypeId::LargeBinary && field.metadata.contains(kBlobKey);
+  };
   if (std::ranges::none_of(schema->fields, is_blob)) return schema;
   auto copy = std::make_shared<Schema>(*schema);
   for (Field& field : copy->fields) {

@@ -1,4 +1,5 @@
 #include "tamber-encoding/compress/kinds.h"
+#include "tamber-encoding/packed_rows.h"
 
 namespace tamber {
 namespace {
@@ -26,8 +27,7 @@ class PackedStructReader : public ValueReader {
     for (ValueBuilder& child : to.children) {
       size_t width = *byte_width(*child.type), before = child.values.size();
       child.values.resize(before + wanted.size() * width);
-      for (size_t i = 0; i < wanted.size(); ++i)
-        std::memcpy(child.values.data() + before + i * width, field + i * stride, width);
+      copy_values(wanted.size(), width, field, stride, child.values.data() + before, width);
       field += width;
     }
     return {};
@@ -53,7 +53,7 @@ Result<ChunkedValues> packed_struct_chunks(const Array& values, size_t most) {
       if (values.is_valid(i) && child->is_null(i))
         return fail(kInvalidInput, "Packed struct encoder cannot pack nullable fixed-width data blocks");
     size_t width = *byte_width(*child->type);
-    for (size_t i = 0; i < values.length; ++i) std::memcpy(field + i * stride, child->values.data() + i * width, width);
+    copy_values(values.length, width, child->values.data(), width, field, stride);
     field += width;
     description.add_bits_per_values(static_cast<uint32_t>(width * 8));
   }

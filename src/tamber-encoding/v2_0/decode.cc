@@ -8,6 +8,7 @@
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/compress/zstd.h"
 #include "tamber-encoding/damaged.h"
+#include "tamber-encoding/packed_rows.h"
 
 namespace tamber::v2_0 {
 namespace {
@@ -26,6 +27,12 @@ Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
 // The address that values of a width need.
 size_t alignment_of(const DataType& type, size_t width) {
   return type.id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
+}
+
+ArrayPtr plain_values(const TypePtr& type, size_t rows, Buffer values) {
+  if (type->id != TypeId::FixedSizeList)
+    return make_fixed(type, rows, values.aligned_to(alignment_of(*type, *byte_width(*type))));
+  return make_fixed_list(type, rows, plain_values(type->item()->type, rows * type->size, std::move(values)));
 }
 
 // Offsets that begin at 0, from ends in which nulls are raised by an adjustment.
@@ -69,6 +76,7 @@ class PageDecoder {
         auto values = TRY(decode(list.items(), type->item()->type, items, depth + 1));
         return values ? make_fixed_list(type, count, std::move(values)) : nullptr;
       }
+      case ArrayEncoding::kPackedStruct: return decode_packed(encoding.packed_struct(), type, rows);
       case ArrayEncoding::kBinary: return decode_bytes(encoding.binary(), type, rows, depth);
       case ArrayEncoding::kDictionary: return decode_dictionary(encoding.dictionary(), type, rows, depth);
       case ArrayEncoding::kBitpacked: return decode_bitpacked(encoding.bitpacked(), type, rows);
@@ -167,6 +175,28 @@ class PageDecoder {
     return make_boolean(std::move(joined).finish());
   }
 
+  // Of how the members would be stored alone the page tells too, but their types say all of it.
+  Result<ArrayPtr> decode_packed(const encodings::PackedStruct& packed, const TypePtr& type,
+                                 std::span<const RowRange> rows) {
+    auto width = packed_width(*type);
+    if (!width) return damaged("packed rows for a column of type " + type->display());
+    encodings::Flat flat;
+    flat.set_bits_per_value(*width * 8);
+    *flat.mutable_buffer() = packed.buffer();
+    auto stored = TRY(decode_flat(flat, fixed_size_binary(static_cast<int32_t>(*width)), rows));
+    if (!stored) return nullptr;
+    std::vector<ArrayPtr> members;
+    const uint8_t* from = stored->values.data();
+    for (const auto& member : type->fields) {
+      size_t size = *byte_width(*member->type);
+      MutableBuffer values(stored->length * size);
+      copy_values(stored->length, size, from, *width, values.data(), size);
+      members.push_back(plain_values(member->type, stored->length, std::move(values).freeze()));
+      from += size;
+    }
+    return make_struct(type, stored->length, std::move(members));
+  }
+
   Result<std::vector<ByteRange>> in_file(const encodings::Buffer& of, std::vector<ByteRange> ranges) {
     ByteRange buffer = TRY(find_buffer(of));
     if (ranges.back().end > buffer.size()) return damaged("a buffer is too short");
@@ -217,12 +247,7 @@ class PageDecoder {
       if (!read_bytes) return nullptr;
       bytes = *std::move(read_bytes);
     }
-    Bitmap validity = std::move(ends.validity).finish();
-    if (layout == Layout::Bytes64)
-      return make_bytes(type, count, Buffer::adopt(std::move(offsets)), std::move(bytes), std::move(validity));
-    MutableBuffer narrow(offsets.size() * 4);
-    for (size_t i = 0; i < offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(offsets[i]);
-    return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(validity));
+    return make_texts(type, std::move(offsets), std::move(bytes), std::move(ends.validity).finish());
   }
 
   // Numbers of fewer bits than their type has, as older writers stored them.
@@ -447,12 +472,6 @@ std::optional<ByteRange> plain_buffer(const StoredPage& page, const DataType& ty
   return page.buffers[flat.buffer().buffer_index()];
 }
 
-ArrayPtr plain_values(const TypePtr& type, size_t rows, Buffer values) {
-  if (type->id != TypeId::FixedSizeList)
-    return make_fixed(type, rows, values.aligned_to(alignment_of(*type, *byte_width(*type))));
-  return make_fixed_list(type, rows, plain_values(type->item()->type, rows * type->size, std::move(values)));
-}
-
 // Numbers and vectors mostly lie in plain buffers. Those of all pages are read at once, each to its place.
 Result<std::optional<std::vector<ByteRange>>> plain_ranges(std::span<const PageRows> pages, const DataType& type) {
   size_t width = byte_width(type).value_or(0);
@@ -485,6 +504,16 @@ Result<ArrayPtr> decode_values(std::span<const PageRows> pages, const TypePtr& t
     complete &= parts.back() != nullptr;
   }
   return complete ? concat(parts) : nullptr;
+}
+
+Result<ArrayPtr> make_texts(const TypePtr& type, std::vector<int64_t> offsets, Buffer bytes, Bitmap validity) {
+  size_t count = offsets.size() - 1;
+  if (layout_of(*type) == Layout::Bytes64)
+    return make_bytes(type, count, Buffer::adopt(std::move(offsets)), std::move(bytes), std::move(validity));
+  if (offsets.back() > INT32_MAX) return too_many_bytes();
+  MutableBuffer narrow(offsets.size() * 4);
+  for (size_t i = 0; i < offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(offsets[i]);
+  return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(validity));
 }
 
 Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages, PageBytes& bytes) {

@@ -39,4 +39,7 @@ struct DecodedLists {
 // Nothing when `bytes` must fetch first.
 Result<std::optional<DecodedLists>> decode_lists(std::span<const PageRows> pages, PageBytes& bytes);
 
+// Texts from their offsets and bytes, which may be more than the type can have.
+Result<ArrayPtr> make_texts(const TypePtr& type, std::vector<int64_t> offsets, Buffer bytes, Bitmap validity);
+
 }  // namespace tamber::v2_0

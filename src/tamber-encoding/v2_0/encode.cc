@@ -10,6 +10,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/settings.h"
 #include "tamber-encoding/encodings.pb.h"
+#include "tamber-encoding/packed_rows.h"
 
 namespace tamber::v2_0 {
 namespace {
@@ -43,6 +44,7 @@ class PageEncoder {
   Result<ArrayEncoding> encode(std::span<const ArrayPtr> arrays, const Metadata* metadata) {
     const DataType& type = *arrays[0]->type;
     if (type.id == TypeId::Dictionary) return encode_dictionary_column(arrays);
+    if (type.id == TypeId::Struct) return encode_packed(arrays);
     if (layout_of(type) == Layout::Bytes32 || layout_of(type) == Layout::Bytes64) {
       if (metadata && type.id == TypeId::Utf8)
         if (auto encoding = TRY(try_dictionary(arrays))) return *std::move(encoding);
@@ -101,6 +103,38 @@ class PageEncoder {
     std::vector<Buffer> pieces;
     for (const auto& array : arrays) pieces.push_back(array->values.slice(0, array->length * *width));
     return flat(*width * 8, std::move(pieces));
+  }
+
+  // Each member is described as if it were stored alone.
+  Result<ArrayEncoding> encode_packed(std::span<const ArrayPtr> arrays) {
+    const DataType& type = *arrays[0]->type;
+    size_t step = *packed_width(type);  // what has none is refused before
+    ArrayEncoding encoding;
+    auto& packed = *encoding.mutable_packed_struct();
+    size_t count = count_rows(arrays);
+    MutableBuffer rows(count * step);
+    uint8_t* to = rows.data();
+    for (size_t i = 0; i < type.fields.size(); ++i) {
+      std::vector<ArrayPtr> member;
+      for (const auto& array : arrays) {
+        const Array& values = *array->children[i];
+        member.push_back(with_validity(values, both(values.validity, array->validity)));
+      }
+      EncodedPage alone;
+      *packed.add_inner() = TRY(PageEncoder(alone).encode(member, nullptr));
+      if (count == 0) continue;
+      if (alone.buffers.size() != 1)
+        return fail(kInvalidInput, "Packed struct encoder cannot pack nullable fixed-width data blocks");
+      size_t width = *byte_width(*type.fields[i]->type), row = 0;
+      for (const Buffer& piece : alone.buffers[0]) {
+        copy_values(piece.size() / width, width, piece.data(), width, to + row * step, step);
+        row += piece.size() / width;
+      }
+      to += width;
+    }
+    packed.mutable_buffer()->set_buffer_index(static_cast<uint32_t>(page_.buffers.size()));
+    page_.buffers.push_back({std::move(rows).freeze()});
+    return encoding;
   }
 
   Result<ArrayEncoding> encode_bytes(std::span<const ArrayPtr> arrays, const Metadata* metadata) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tamber-core/protobuf.h"
+#include "tamber-encoding/v2_0/blobs.h"
 #include "tamber-encoding/v2_0/decode.h"
 #include "tamber-encoding/v2_0/format.h"
 
@@ -30,24 +31,64 @@ Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, s
   return found;
 }
 
+struct Column {
+  std::vector<StoredPage> pages;
+  bool has_blobs;
+  std::vector<Field> members;  // of a packed struct, in their order
+
+  // What the first page is says what all are.
+  const encodings::ArrayEncoding* kind() const { return pages.empty() ? nullptr : &pages[0].description; }
+};
+
 class Reader : public ColumnReader {
  public:
-  explicit Reader(std::vector<std::vector<StoredPage>> columns) : columns_(std::move(columns)) {}
+  explicit Reader(std::vector<Column> columns) : columns_(std::move(columns)) {}
 
   // Goes on where bytes are missing, so that one fetch brings what all columns lack.
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    const auto& pages = columns_[columns.at(field.id)];
-    if (type->id == TypeId::Struct) return read_struct(field, type, pages, rows, columns, bytes);
-    auto found = TRY(find_pages(pages, rows));
+    uint32_t at = columns.at(field.id);
+    const Column& column = columns_[at];
+    if (type->id == TypeId::Struct && !column.has_blobs) return read_struct(field, type, column, rows, columns, bytes);
+    auto found = TRY(find_pages(column.pages, rows));
+    if (column.has_blobs) return read_places_or_blobs(type, found, bytes);
     if (type->id == TypeId::List || type->id == TypeId::LargeList)
       return read_lists(field, type, found, columns, bytes);
+    if (column.kind() && column.kind()->has_list()) return read_byte_lists(at, type, found, bytes);
     return decode_values(found, type, bytes);
   }
 
  private:
-  Result<ArrayPtr> read_struct(const Field& field, const TypePtr& type, const std::vector<StoredPage>& header,
+  // The values, or where they lie for who asks for that.
+  static Result<ArrayPtr> read_places_or_blobs(const TypePtr& type, std::span<const PageRows> pages, PageBytes& bytes) {
+    const TypePtr places = blob_description_field().type();
+    if (type->id != TypeId::LargeBinary && !same_layout(*type, *places))
+      return damaged("it has large values for a column of type " + type->display());
+    auto found = TRY(decode_values(pages, places, bytes));
+    if (!found) return nullptr;
+    if (type->id == TypeId::LargeBinary) return read_blobs(*found, bytes);
+    return with_validity(*retyped(*found, type), valid_blobs(*found));
+  }
+
+  // Texts as older writers stored them. Their bytes are the next column.
+  Result<ArrayPtr> read_byte_lists(uint32_t column, const TypePtr& type, std::span<const PageRows> pages,
+                                   PageBytes& bytes) const {
+    if ((!is_text(type->id) && !is_bytes(type->id)) || column + 1 == columns_.size())
+      return damaged("it has lists for a column of type " + type->display());
+    auto lists = TRY(decode_lists(pages, bytes));
+    if (!lists) return nullptr;
+    auto items = TRY(decode_values(TRY(find_pages(columns_[column + 1].pages, lists->items)), uint8(), bytes));
+    if (!items) return nullptr;
+    auto texts = TRY(make_texts(type, std::move(lists->offsets), items->values, std::move(lists->validity)));
+    TRY(check(*texts, true));
+    return texts;
+  }
+
+  Result<ArrayPtr> read_struct(const Field& field, const TypePtr& type, const Column& column,
                                std::span<const RowRange> rows, const FieldColumns& columns, PageBytes& bytes) const {
+    if (column.kind() ? column.kind()->has_packed_struct() : is_packed(field))
+      return read_packed(field, type, column, rows, bytes);
+    const auto& header = column.pages;
     if (header.size() != 1)
       return fail(kInvalidInput, fmt::format("Due to schema we expected a struct column but we received a column with "
                                              "{} pages and right now we only support struct columns with 1 page",
@@ -63,6 +104,22 @@ class Reader : public ColumnReader {
       complete &= members.back() != nullptr;
     }
     return complete ? make_struct(type, count_rows(rows), std::move(members)) : nullptr;
+  }
+
+  // All members are read, whichever of them are wanted.
+  static Result<ArrayPtr> read_packed(const Field& field, const TypePtr& type, const Column& column,
+                                      std::span<const RowRange> rows, PageBytes& bytes) {
+    std::vector<ArrowFieldPtr> stored;
+    for (const Field& member : column.members) stored.push_back(member.to_arrow());
+    auto all = TRY(decode_values(TRY(find_pages(column.pages, rows)), struct_type(std::move(stored)), bytes));
+    if (!all) return nullptr;
+    std::vector<ArrayPtr> members;
+    for (const Field& member : field.children) {
+      auto found = std::ranges::find(column.members, member.id, &Field::id);
+      if (found == column.members.end()) return damaged("a packed struct lacks one of its members");
+      members.push_back(all->children[found - column.members.begin()]);
+    }
+    return make_struct(type, all->length, std::move(members));
   }
 
   Result<ArrayPtr> read_lists(const Field& field, const TypePtr& type, std::span<const PageRows> pages,
@@ -84,17 +141,20 @@ class Reader : public ColumnReader {
     return make_list(type, count, std::move(stored), std::move(items), std::move(lists->validity));
   }
 
-  std::vector<std::vector<StoredPage>> columns_;
+  std::vector<Column> columns_;
 };
 
 }  // namespace
 
-Result<std::unique_ptr<ColumnReader>> read_columns(const Schema&, std::vector<std::vector<PageRecord>> columns) {
-  std::vector<std::vector<StoredPage>> stored(columns.size());
+Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<ColumnRecord> columns) {
+  std::vector<Column> stored(columns.size());
+  std::vector<const Field*> fields = find_columns(schema);
   for (uint32_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0, items = 0;
-    stored[column].reserve(columns[column].size());
-    for (PageRecord& record : columns[column]) {
+    stored[column].has_blobs = columns[column].has_blobs;
+    if (column < fields.size() && is_packed(*fields[column])) stored[column].members = fields[column]->children;
+    stored[column].pages.reserve(columns[column].pages.size());
+    for (PageRecord& record : columns[column].pages) {
       StoredPage page{.column = column, .first_row = rows, .num_rows = record.num_rows, .first_item = items};
       page.buffers = std::move(record.buffers);
       page.description = TRY(decode<encodings::ArrayEncoding>(record.description));
@@ -103,16 +163,44 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema&, std::vector<st
       if (__builtin_add_overflow(rows, page.num_rows, &rows) ||
           __builtin_add_overflow(items, page.description.list().num_items(), &items) || items > INT64_MAX)
         return damaged("a column has more rows than can be counted");
-      stored[column].push_back(std::move(page));
+      stored[column].pages.push_back(std::move(page));
     }
   }
   return std::make_unique<Reader>(std::move(stored));
 }
 
+std::vector<const Field*> find_columns(const Schema& schema) {
+  std::vector<const Field*> columns;
+  auto add = [&](auto& self, const std::vector<Field>& fields) -> void {
+    for (const Field& field : fields) {
+      columns.push_back(&field);
+      if (!is_packed(field)) self(self, field.children);
+    }
+  };
+  add(add, schema.fields);
+  return columns;
+}
+
+bool is_packed(const Field& field) {
+  if (field.type_id() != TypeId::Struct) return false;
+  // Members without ids are no fields of a table: so places of blobs are asked for.
+  if (!field.children.empty() && field.children[0].id < 0) return true;
+  auto packed = field.metadata.find("packed");
+  return packed != field.metadata.end() ? packed->second == "true" : field.metadata.contains("tamber-encoding:packed");
+}
+
+bool has_blobs(const Field& field) {
+  TypeId type = field.type_id();
+  return field.metadata.contains("tamber-encoding:blob") && type != TypeId::Struct && type != TypeId::List &&
+         type != TypeId::LargeList && type != TypeId::Dictionary;
+}
+
 constinit const FileFormat kFormat{
     .page_type = "/tamber.encodings.ArrayEncoding",
     .check_storable = check_storable,
-    .columns = [](const Schema& schema) { return schema.all_fields(); },
+    .columns = find_columns,
+    .is_packed = is_packed,
+    .has_blobs = has_blobs,
     .read = read_columns,
     .write = write_columns,
 };

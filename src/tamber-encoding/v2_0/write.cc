@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include "tamber-encoding/packed_rows.h"
+#include "tamber-encoding/v2_0/blobs.h"
 #include "tamber-encoding/v2_0/encode.h"
 #include "tamber-encoding/v2_0/format.h"
 
@@ -9,11 +11,11 @@ namespace {
 // The rows of one column that wait for their page.
 struct Column {
   uint32_t index;
-  enum { Values, Lists, Rows } kind;
-  Metadata metadata;
+  enum { Values, Blobs, Lists, Rows } kind;
+  const Field* field;
   std::vector<ArrayPtr> held = {};
   uint64_t held_bytes = 0;
-  uint64_t rows = 0;  // of a struct: its one page is written at the end
+  uint64_t rows = 0;  // handed in; of a struct, its one page is written at the end
 };
 
 // What lists take without their items, which are a column of their own.
@@ -21,28 +23,35 @@ size_t offsets_size(const Array& lists) {
   return (lists.length + 1) * (lists.type->id == TypeId::List ? 4 : 8) + lists.length / 8;
 }
 
+auto kind_of(const Field& field) {
+  switch (field.type_id()) {
+    case TypeId::List:
+    case TypeId::LargeList: return Column::Lists;
+    case TypeId::Struct: return is_packed(field) ? Column::Values : Column::Rows;
+    default: return has_blobs(field) ? Column::Blobs : Column::Values;
+  }
+}
+
 class Writer : public ColumnWriter {
  public:
-  Writer(const Schema& schema, const PageLimits& limits) : fields_(schema.fields), limits_(limits) {
-    for (const Field* field : schema.all_fields()) {
-      TypeId type = field->type_id();
-      columns_.push_back({.index = static_cast<uint32_t>(columns_.size()),
-                          .kind = type == TypeId::Struct                              ? Column::Rows
-                                  : type == TypeId::List || type == TypeId::LargeList ? Column::Lists
-                                                                                      : Column::Values,
-                          .metadata = field->metadata});
-    }
+  Writer(const Schema& schema, const PageLimits& limits, AddBytes add_bytes)
+      : schema_(schema), limits_(limits), add_bytes_(std::move(add_bytes)) {
+    for (const Field* field : find_columns(schema_))
+      columns_.push_back({.index = static_cast<uint32_t>(columns_.size()), .kind = kind_of(*field), .field = field});
   }
 
   Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) override {
     uint32_t column = 0;
-    for (size_t i = 0; i < fields_.size(); ++i) TRY(feed(fields_[i], fields[i], column, add));
+    for (size_t i = 0; i < fields.size(); ++i) TRY(feed(schema_.fields[i], fields[i], column, add));
     return {};
   }
 
   Result<> finish(const AddPages& add) override {
     for (Column& column : columns_) {
       TRY(add_pages(column, add));
+      // Readers learn from the first page that a struct is packed, so there must be one.
+      if (column.rows == 0 && is_packed(*column.field))
+        TRY(add_page(column, add, {make_nulls(column.field->type(), 0)}));
       if (column.kind == Column::Rows)
         TRY(add(column.index, [rows = column.rows] { return std::vector{encode_struct_header(rows)}; }));
     }
@@ -57,10 +66,16 @@ class Writer : public ColumnWriter {
                                              "non-null in the schema",
                                              field.name));
     Column& own = columns_[column++];
+    own.rows += array->length;
     switch (own.kind) {
       case Column::Values: {
         if (!same_layout(*array->type, *field.type())) return other_type(field, *array);
         return gather(own, array, sliced_size(*array), add);
+      }
+      case Column::Blobs: {
+        if (array->type->id != TypeId::LargeBinary) return other_type(field, *array);
+        auto places = TRY(write_blobs(*array, add_bytes_));
+        return gather(own, places, sliced_size(*places), add);
       }
       case Column::Lists: {
         if (array->type->id != field.type_id()) return other_type(field, *array);
@@ -73,7 +88,6 @@ class Writer : public ColumnWriter {
       case Column::Rows: break;
     }
     // The format has no place for a struct's own nulls, so they become nulls of its members.
-    own.rows += array->length;
     if (array->type->id != TypeId::Struct || array->children.size() != field.children.size())
       return other_type(field, *array);
     for (const Field& child : field.children) {
@@ -130,30 +144,31 @@ class Writer : public ColumnWriter {
 
   Result<> add_page(const Column& column, const AddPages& add, std::vector<ArrayPtr> arrays) {
     return add(column.index, [arrays = std::move(arrays), &column]() -> Result<std::vector<EncodedPage>> {
-      return std::vector{
-          TRY(column.kind == Column::Lists ? encode_list_offsets(arrays) : encode_values(arrays, column.metadata))};
+      return std::vector{TRY(column.kind == Column::Lists ? encode_list_offsets(arrays)
+                                                          : encode_values(arrays, column.field->metadata))};
     });
   }
 
-  std::vector<Field> fields_;
+  Schema schema_;
   PageLimits limits_;
+  AddBytes add_bytes_;
   std::vector<Column> columns_;  // pages on their way refer to them
 };
 
 }  // namespace
 
 Result<> check_storable(const Schema& schema) {
-  for (const Field* field : schema.all_fields()) {
-    if (field->type_id() != TypeId::Struct) continue;
-    auto packed = field->metadata.find("packed");
-    if (packed != field->metadata.end() ? packed->second == "true" : field->metadata.contains("tamber-encoding:packed"))
-      return fail(kNotSupported, fmt::format("column \"{}\": packed structs cannot be stored yet", field->name));
+  for (const Field* field : find_columns(schema)) {
+    if (is_packed(*field) && !packed_width(*field->type()))
+      return fail(kInvalidInput, "Packed struct encoder currently only implemented for fixed-width data blocks");
+    if (has_blobs(*field) && field->type_id() != TypeId::LargeBinary)
+      return fail(kInvalidInput, "Expected large_binary and received " + field->type()->display());
   }
   return check_types(schema);
 }
 
-std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits) {
-  return std::make_unique<Writer>(schema, limits);
+std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits, AddBytes add_bytes) {
+  return std::make_unique<Writer>(schema, limits, std::move(add_bytes));
 }
 
 }  // namespace tamber::v2_0

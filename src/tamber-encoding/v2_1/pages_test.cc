@@ -48,7 +48,7 @@ void read_any_page(std::span<const uint8_t> input) {
   ArrowFieldPtr type = column_of_kind(static_cast<uint8_t>(numbers[0]));
   Schema schema = Schema::from_arrow(*platform::schema({type})).value();
   size_t columns = kFormat.columns(schema).size();
-  auto reader = kFormat.read(schema, std::vector(columns, std::vector{page}));
+  auto reader = kFormat.read(schema, std::vector(columns, ColumnRecord{{page}}));
   if (!reader) return;
   FieldColumns column;
   for (const Field* field : kFormat.columns(schema)) column.emplace(field->id, column.size());
@@ -77,7 +77,7 @@ void read_any_page(std::span<const uint8_t> input) {
 
 std::string page_of(uint8_t kind, const ArrayPtr& values) {
   Schema schema = Schema::from_arrow(*platform::schema({column_of_kind(kind)})).value();
-  auto writer = kFormat.write(schema, {1 << 20, 1 << 20});
+  auto writer = kFormat.write(schema, {1 << 20, 1 << 20}, {});
   std::string stored;
   AddPages add = [&](uint32_t, EncodePages encode) -> Result<> {
     EncodedPage page = TRY(encode()).at(0);

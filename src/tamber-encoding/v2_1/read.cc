@@ -177,22 +177,24 @@ bool has_column(const Field& field) {
   switch (field.type_id()) {
     case TypeId::List:
     case TypeId::LargeList: return false;
-    case TypeId::Struct: {
-      auto packed = field.metadata.find("packed");
-      return packed != field.metadata.end() && to_lower(packed->second) == "true";
-    }
+    case TypeId::Struct: return is_packed(field);
     default: return true;
   }
 }
 
-Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<std::vector<PageRecord>> columns) {
+bool is_packed(const Field& field) {
+  auto packed = field.metadata.find("packed");
+  return field.type_id() == TypeId::Struct && packed != field.metadata.end() && to_lower(packed->second) == "true";
+}
+
+Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<ColumnRecord> columns) {
   std::vector<Column> stored(columns.size());
   std::vector<const Field*> fields = find_columns(schema);
   for (size_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0;
     if (column < fields.size()) stored[column].members = fields[column]->children;
-    stored[column].pages.reserve(columns[column].size());
-    for (PageRecord& record : columns[column]) {
+    stored[column].pages.reserve(columns[column].pages.size());
+    for (PageRecord& record : columns[column].pages) {
       StoredPage page{.first_row = rows, .num_rows = record.num_rows};
       page.buffers = std::move(record.buffers);
       page.layout = TRY(decode<encodings::PageLayout>(record.description));
@@ -210,6 +212,8 @@ constinit const FileFormat kFormat{
     .page_type = "/tamber.encodings.PageLayout",
     .check_storable = check_storable,
     .columns = find_columns,
+    .is_packed = is_packed,
+    .has_blobs = [](const Field&) { return false; },
     .read = read_columns,
     .write = write_columns,
 };

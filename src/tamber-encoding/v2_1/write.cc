@@ -153,7 +153,7 @@ Result<> check_storable(const Schema& schema) {
   return check_types(schema);
 }
 
-std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits) {
+std::unique_ptr<ColumnWriter> write_columns(const Schema& schema, const PageLimits& limits, AddBytes) {
   return std::make_unique<Writer>(schema, limits);
 }
 

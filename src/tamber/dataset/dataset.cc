@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "tamber-table/transaction.h"
 #include "platform/runtime/concurrent.h"
+#include "tamber-table/transaction.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
@@ -31,6 +31,12 @@ constexpr std::string_view kLastMet = "version";
 Dataset::Dataset(std::shared_ptr<const Place> place, Record record)
     : Dataset(std::move(place), std::make_shared<const Record>(std::move(record))) {
   cache().put(kLastMet, record_);
+}
+
+Dataset Dataset::seen_as(SchemaPtr schema) const {
+  auto manifest = std::make_shared<Manifest>(*this->manifest());
+  manifest->schema = std::move(schema);
+  return Dataset(place_, std::make_shared<const Record>(Record{std::move(manifest), indices(), location()}));
 }
 
 Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const ManifestLocation& location) {

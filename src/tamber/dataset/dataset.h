@@ -61,6 +61,9 @@ class Dataset {
   const ManifestLocation& location() const { return record_->location; }
   const SchemaPtr& schema() const { return manifest()->schema; }
 
+  // This version with other types for some of its columns, for reads alone.
+  Dataset seen_as(SchemaPtr schema) const;
+
   Result<Dataset> checkout(uint64_t version) const;
   // This very one when nothing newer is there, at the cost of a look into the folder.
   Result<Dataset> latest() const;

@@ -17,13 +17,14 @@ struct OpenFile {
 };
 
 // The part of the fields that a data file has. Of a struct that may be no member at all, where others were dropped.
-// From version 2.1 on only packed structs are told themselves, and none of their members.
+// Of packed structs no member is told.
 std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
-                                 bool packed) {
+                                 const FileFormat* format) {
   std::vector<Field> stored;
   for (const Field& field : fields) {
-    std::vector<Field> children =
-        packed && ids.contains(field.id) ? field.children : stored_fields(field.children, ids, packed);
+    std::vector<Field> children = format && format->is_packed(field) && ids.contains(field.id)
+                                      ? field.children
+                                      : stored_fields(field.children, ids, format);
     bool complete = field.children.empty() || field.type_id() == TypeId::Struct;
     if (children.empty() && !(complete && ids.contains(field.id))) continue;
     stored.push_back(field);
@@ -36,12 +37,12 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
-  bool packed = TRY(file_version(file.version)) >= FileVersion::V2_1;
-  Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, packed), {}};
+  FileVersion version = TRY(file_version(file.version));
+  const FileFormat* format = version == FileVersion::Legacy ? nullptr : TRY(find_format(version));
+  Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, format), {}};
   Schema wanted = TRY(projection.intersection(stored, true));
   if (wanted.fields.empty()) return std::nullopt;
-  if (TRY(file_version(file.version)) == FileVersion::Legacy)
-    return fail(kNotSupported, fmt::format("data file {} of version 0.{}", file.path, file.version.minor));
+  if (!format) return fail(kNotSupported, fmt::format("data file {} of version 0.{}", file.path, file.version.minor));
 
   StorePath path = fragment.path_of(file);
   FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));

@@ -236,6 +236,9 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
 // A batch that fits the second-level cache, and is large enough for its overhead not to show. Over a network a column
 // of it is a request, which should bring as much by itself.
 uint32_t rows_of_batch(const Schema& schema, bool remote) {
+  // Values that are worth a place of their own.
+  for (const Field& field : schema.fields)
+    if (field.metadata.contains("tamber-encoding:blob")) return 32;
   RowWidth width = row_width(schema);
   uint64_t rows = (1 << 20) / std::max<uint64_t>(remote ? width.widest : width.sum, 1);
   return static_cast<uint32_t>(std::clamp<uint64_t>(rows, 1024, remote ? 131'072 : 65'536));

@@ -1,9 +1,10 @@
 #include "tamber/write/delete.h"
 
+#include "platform/runtime/concurrent.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
-#include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/read/blobs.h"
 #include "tamber/read/scanner.h"
 
 namespace tamber {
@@ -59,9 +60,9 @@ Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const 
 }
 
 Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) {
-  Scanner scanner{dataset, std::vector<std::string>()};
+  Scanner scanner{TRY(describe_blobs(dataset)), std::vector<std::string>()};
   scanner.with_row_address = true;
-  scanner.filter = TRY(Planner(dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
+  scanner.filter = TRY(Planner(scanner.dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
   auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner));
   op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
   return commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)});

@@ -1,5 +1,7 @@
 #include "tamber/write/fragments.h"
 
+#include <fmt/format.h>
+
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
@@ -55,6 +57,9 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
   if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
     return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
+  for (const Field& field : schema.fields)
+    if (field.storage_class == StorageClass::Blob)
+      return fail(kNotSupported, fmt::format("column \"{}\": blob columns cannot be stored yet", field.name));
   TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
   std::vector<Fragment> fragments;
   std::optional<DataFileWriter> writer;

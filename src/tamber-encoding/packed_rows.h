@@ -1,0 +1,34 @@
+// Packed structs: the values of their members row by row, without anything between.
+#pragma once
+
+#include <cstring>
+
+#include "platform/arrow/type.h"
+
+namespace tamber {
+
+// The bytes of a row of such a struct; nothing when not all members have values of a whole number of bytes.
+inline std::optional<size_t> packed_width(const platform::DataType& type) {
+  size_t sum = 0;
+  for (const auto& member : type.fields) {
+    auto width = member->type->id == platform::TypeId::Dictionary ? std::nullopt : byte_width(*member->type);
+    if (!width) return std::nullopt;
+    sum += *width;
+  }
+  return type.id == platform::TypeId::Struct && sum > 0 ? std::optional(sum) : std::nullopt;
+}
+
+// Copies `count` values of `width` bytes. Each begins so many bytes behind the one before: the width in a column, the
+// width of all members in packed rows.
+inline void copy_values(size_t count, size_t width, const uint8_t* from, size_t from_step, uint8_t* to,
+                        size_t to_step) {
+  auto copy = [&](auto fixed) {
+    for (size_t i = 0; i < count; ++i) std::memcpy(to + i * to_step, from + i * from_step, fixed);
+  };
+  // A copy of a known width is a single instruction.
+  if (width == 4) return copy(std::integral_constant<size_t, 4>());
+  if (width == 8) return copy(std::integral_constant<size_t, 8>());
+  copy(width);
+}
+
+}  // namespace tamber
