@@ -9,10 +9,11 @@ namespace tamber::db {
 namespace {
 
 using Json = nlohmann::json;
-using Definitions = std::vector<std::optional<Embedding>>;
+
+constexpr std::string_view kKey = "tamberdb::column_definitions";
 
 // The functions of Json throw for whatever is missing or of another kind.
-Result<Definitions> parse(const std::string& text) {
+Result<ColumnDefinitions> parse(const std::string& text) {
   std::vector<std::set<std::string>> keys;  // of the objects around what is read
   std::optional<std::string> repeated;
   Json list = Json::parse(text, [&](int, Json::parse_event_t event, Json& value) {
@@ -24,7 +25,7 @@ Result<Definitions> parse(const std::string& text) {
   });
   if (repeated) return fail(kRuntime, "duplicate field `" + *repeated + "`");
   if (!list.is_array()) return fail(kRuntime, "expected a list");
-  Definitions definitions;
+  ColumnDefinitions definitions;
   for (const Json& entry : list) {
     const Json& kind = entry.at("kind");
     auto& definition = definitions.emplace_back();
@@ -47,12 +48,29 @@ Result<Definitions> parse(const std::string& text) {
 
 }  // namespace
 
-Result<Definitions> column_definitions(const ArrowSchema& schema) {
-  auto stored = schema.metadata.find("tamberdb::column_definitions");
-  if (stored == schema.metadata.end()) return Definitions(schema.fields.size());
+Result<ColumnDefinitions> column_definitions(const ArrowSchema& schema) {
+  auto stored = schema.metadata.find(kKey);
+  if (stored == schema.metadata.end()) return ColumnDefinitions(schema.fields.size());
   auto definitions = catching([&] { return parse(stored->second); });
   if (!definitions) return fail(kRuntime, "Failed to deserialize column definitions: " + definitions.error().message());
   return definitions;
+}
+
+Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const ColumnDefinitions& definitions) {
+  using nlohmann::ordered_json;  // keeps members in the order in which they are written here
+  ordered_json list = ordered_json::array();
+  for (const auto& embedding : definitions) {
+    ordered_json kind = "Physical";
+    if (embedding)
+      kind = {{"Embedding",
+               {{"source_column", embedding->source},
+                {"dest_column", embedding->destination ? ordered_json(*embedding->destination) : ordered_json()},
+                {"embedding_name", embedding->function}}}};
+    list.push_back({{"kind", std::move(kind)}});
+  }
+  Metadata metadata = schema.metadata;
+  metadata[std::string(kKey)] = TRY(reported(catching([&]() -> Result<std::string> { return list.dump(); })));
+  return schema.with_metadata(std::move(metadata));
 }
 
 }  // namespace tamber::db

@@ -11,9 +11,14 @@ struct Embedding {
   std::string source;
   std::optional<std::string> destination;  // otherwise "<source>_embedding"
   std::string function;
+
+  std::string column() const { return destination.value_or(source + "_embedding"); }
 };
+using ColumnDefinitions = std::vector<std::optional<Embedding>>;
 
 // One for each column; nothing for those that are stored as they are given. Schemas that don't say have only such.
-Result<std::vector<std::optional<Embedding>>> column_definitions(const ArrowSchema& schema);
+Result<ColumnDefinitions> column_definitions(const ArrowSchema& schema);
+// The same schema saying so.
+Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const ColumnDefinitions& definitions);
 
 }  // namespace tamber::db

@@ -112,14 +112,15 @@ Result<std::vector<std::string>> Database::table_names() {
 Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
   auto dataset = Dataset::open(TRY(table_uri(name)), open_options());
   if (!dataset && dataset.error().is(kDatasetNotFound)) return fail(kTableNotFound, name);
-  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
+  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_, functions_);
 }
 
 Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, const ArrowSchemaPtr& schema,
-                                                      std::vector<RecordBatch> rows, WriteMode mode) {
+                                                      std::vector<RecordBatch> rows, WriteMode mode,
+                                                      const std::vector<Embedding>& embeddings) {
   std::string uri = TRY(table_uri(name));
-  auto write = [&] {
-    auto stream = stream_of(schema, rows);
+  auto write = [&]() -> Result<Dataset> {
+    auto stream = TRY(with_embeddings(stream_of(schema, rows), embeddings, *functions_));
     return insert(uri, *stream,
                   {.mode = mode,
                    .version = new_table_version_,
@@ -139,7 +140,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
     dataset = write();
   }
   if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
-  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_);
+  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_, functions_);
 }
 
 Result<> Database::drop_table(const std::string& name) {

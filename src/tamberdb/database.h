@@ -20,9 +20,14 @@ class Database {
 
   Result<std::vector<std::string>> table_names();  // in the order of their bytes
   Result<std::shared_ptr<Table>> open_table(const std::string& name);
+  // `embeddings` become further columns, computed here and whenever rows are added.
   Result<std::shared_ptr<Table>> create_table(const std::string& name, const ArrowSchemaPtr& schema,
-                                              std::vector<RecordBatch> rows, WriteMode mode);
+                                              std::vector<RecordBatch> rows, WriteMode mode,
+                                              const std::vector<Embedding>& embeddings = {});
   Result<> drop_table(const std::string& name);
+
+  // Of all tables that are opened here.
+  EmbeddingFunctionRegistry& embedding_functions() { return *functions_; }
 
   // Where calls wait for each other, when there are many.
   WorkQueue& calls() { return location_.store->calls(); }
@@ -35,6 +40,7 @@ class Database {
 
   std::string uri_;                   // without its query
   std::optional<std::string> query_;  // what every table's URI ends with
+  std::shared_ptr<EmbeddingFunctionRegistry> functions_ = std::make_shared<EmbeddingFunctionRegistry>();
   SessionPtr session_ = std::make_shared<Session>();
   StoreOptions store_options_;
   StoreLocation location_;

@@ -256,13 +256,109 @@ TEST_F(Databases, AddNoRowsWhoseEmbeddingsNobodyComputes) {
   };
   auto database = connect();
   for (auto& [definitions, text] : cases) {
-    auto columns = schema(kColumns->fields, {{"tamberdb::column_definitions", definitions}});
+    auto columns = schema({field("id", int32()), field("s", utf8()), field("s_embedding", utf8()), field("d", utf8())},
+                          {{"tamberdb::column_definitions", definitions}});
     auto table = database->create_table("t", columns, {}, WriteMode::Overwrite).value();
     auto added = add(*table, R"([{"id":1}])");
     std::string error = added ? "" : added.error().display();
     EXPECT_TRUE(*text ? error.contains(text) : error.empty()) << definitions << ": " << error;
     EXPECT_EQ(ids(table), *text ? "" : "1");
   }
+}
+
+// The vector [length, scale] for each text, or as many of them as `rows` says.
+class Lengths final : public EmbeddingFunction {
+ public:
+  explicit Lengths(float scale, std::optional<size_t> rows = {}) : scale_(scale), rows_(rows) {}
+  Result<TypePtr> output_data_type() const override { return fixed_size_list(item_field(float32()), 2); }
+  Result<ArrayPtr> compute_embeddings(const ArrayPtr& source) const override {
+    std::vector<float> items;
+    size_t rows = rows_.value_or(source->length);
+    for (size_t i = 0; i < rows; ++i) {
+      if (source->text(i) == "bad") return fail(kRuntime, "no such word");
+      items.insert(items.end(), {static_cast<float>(source->text(i).size()), scale_});
+    }
+    return make_fixed_list(TRY(output_data_type()), rows, make_fixed(float32(), std::move(items)));
+  }
+
+ private:
+  float scale_;
+  std::optional<size_t> rows_;
+};
+
+class Embeddings : public Databases {
+ protected:
+  static constexpr std::string_view kDefinitions =
+      R"([{"kind":"Physical"},{"kind":{"Embedding":{"source_column":"text","dest_column":null,"embedding_name":"f"}}}])";
+
+  Embeddings() {
+    database_->embedding_functions().add("f", std::make_shared<Lengths>(1));
+    const std::vector<Embedding> embeddings = {{.source = "text", .function = "f"}};
+    table_ = database_->create_table("t", texts_, rows({"one"}), WriteMode::Create, embeddings).value();
+  }
+
+  static std::vector<RecordBatch> rows(const std::vector<std::string>& texts) {
+    return {RecordBatch::make(texts_, {make_text(texts)}).value()};
+  }
+  // "text length scale" of each row, in the order of the search.
+  static std::string found(Table& table, const SearchRequest& request = {}) {
+    auto stream = table.search(request);
+    if (!stream) return stream.error().display();
+    std::string text;
+    auto batches = collect(**stream).value();
+    for (const RecordBatch& batch : batches) {
+      auto items = batch.find("text_embedding")->children[0]->as<float>();
+      for (size_t i = 0; i < batch.num_rows; ++i)
+        text += fmt::format("{} {} {}, ", batch.find("text")->text(i), items[2 * i], items[2 * i + 1]);
+    }
+    return text;
+  }
+
+  static inline const ArrowSchemaPtr texts_ = schema({field("text", utf8())});
+  std::shared_ptr<Database> database_ = connect();
+  std::shared_ptr<Table> table_;
+};
+
+TEST_F(Embeddings, AreComputedWheneverRowsAreAdded) {
+  EXPECT_EQ(table_->schema().value()->metadata.at("tamberdb::column_definitions"), kDefinitions);
+  ASSERT_TRUE(table_->add(texts_, rows({"three", "four"}), WriteMode::Append));
+  EXPECT_EQ(found(*table_), "one 3 1, three 5 1, four 4 1, ");
+
+  database_->embedding_functions().add("f", std::make_shared<Lengths>(2));
+  EXPECT_EQ(database_->embedding_functions().function_names(), std::set<std::string>{"f"});
+  ASSERT_TRUE(database_->open_table("t").value()->add(texts_, rows({"new"}), WriteMode::Overwrite));
+  EXPECT_EQ(found(*database_->open_table("t").value()), "new 3 2, ");
+  EXPECT_EQ(database_->open_table("t").value()->schema().value()->metadata.at("tamberdb::column_definitions"),
+            kDefinitions);
+}
+
+TEST_F(Embeddings, TurnTextsIntoQueries) {
+  ASSERT_TRUE(table_->add(texts_, rows({"four", "a", "seventeen"}), WriteMode::Append));
+  EXPECT_EQ(found(*table_, {.limit = 2, .embedded_text = "words"}), "four 4 1, one 3 1, ");
+  EXPECT_TRUE(found(*table_, {.embedded_text = "a", .vector_column = "text"}).contains("No embedding column"));
+
+  const std::vector<Embedding> two = {{"text", {}, "f"}, {"text", "second", "f"}};
+  auto table = database_->create_table("two", texts_, rows({"one", "a"}), WriteMode::Create, two).value();
+  EXPECT_TRUE(found(*table, {.embedded_text = "a"}).contains(R"(["text_embedding", "second"])"));
+  EXPECT_EQ(found(*table, {.limit = 1, .embedded_text = "b", .vector_column = "second"}), "a 1 1, ");
+}
+
+TEST_F(Embeddings, ThatFailAddNothing) {
+  auto error = [&](std::vector<std::string> texts) {
+    auto added = table_->add(texts_, rows(texts), WriteMode::Append);
+    return added ? "" : added.error().display();
+  };
+  EXPECT_TRUE(error({"good", "bad"}).contains("Error computing embedding: Runtime error: no such word"));
+  database_->embedding_functions().add("f", std::make_shared<Lengths>(1, 1));
+  EXPECT_NE(error({"more", "rows"}), "");
+  auto brought = table_->schema().value();
+  EXPECT_TRUE(table_->add(brought, {}, WriteMode::Append).error().display().contains("Can not append column"));
+  EXPECT_EQ(found(*table_), "one 3 1, ");
+
+  // What became of the column's definition must not keep rows out.
+  ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
+  EXPECT_EQ(error({"more", "rows"}), "");
+  EXPECT_EQ(table_->count_rows({}), 3);
 }
 
 TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {

@@ -9,9 +9,9 @@
 #include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/commit/backoff.h"
+#include "tamber/read/blobs.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/update.h"
-#include "tamberdb/column_definitions.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -20,6 +20,12 @@ namespace {
 // A write that met another one is run again on the newest version, this often.
 constexpr int kAttempts = 20;
 
+Error many_vector_columns(const std::vector<std::string>& names) {
+  return Error(kSchema, fmt::format("More than one vector columns found, please specify which column to create "
+                                    "index or query: [\"{}\"]",
+                                    fmt::join(names, "\", \"")));
+}
+
 Result<std::string> vector_column(const Schema& schema, size_t dimension) {
   std::vector<std::string> names;
   for (const Field& field : schema.fields)
@@ -27,14 +33,21 @@ Result<std::string> vector_column(const Schema& schema, size_t dimension) {
   if (names.empty())
     return fail(kInvalidInput,
                 fmt::format("No vector column found to match with the query vector dimension: {}", dimension));
-  if (names.size() == 1) return names[0];
-  return fail(kSchema, fmt::format("More than one vector columns found, please specify which column to create "
-                                   "index or query: [\"{}\"]",
-                                   fmt::join(names, "\", \"")));
+  if (names.size() > 1) return std::unexpected(many_vector_columns(names));
+  return names[0];
+}
+
+// Who drops a column leaves its definition behind.
+Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
+  std::vector<Embedding> embeddings;
+  for (auto& definition : TRY(column_definitions(*schema.to_arrow())))
+    if (definition && schema.field(definition->column())) embeddings.push_back(*std::move(definition));
+  return embeddings;
 }
 
 Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& request) {
-  std::string column = TRY(vector_column(schema, request.vector->size()));
+  std::string column =
+      request.vector_column ? *request.vector_column : TRY(vector_column(schema, request.vector->size()));
   ArrayPtr vector = make_fixed(float32(), *request.vector);
   // Vectors of bits come as bytes.
   auto type = TRY(reported(vector_type(schema, column)));
@@ -119,8 +132,27 @@ Result<> Table::write(Write&& write) {
 
 Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arrow(); }
 
+Result<SearchRequest> Table::with_vector(const Schema& schema, SearchRequest request) const {
+  auto embeddings = TRY(embeddings_of(schema));
+  if (request.vector_column)
+    std::erase_if(embeddings, [&](const Embedding& one) { return one.column() != *request.vector_column; });
+  if (embeddings.empty()) return fail(kInvalidInput, "No embedding column found to search with a text");
+  if (embeddings.size() > 1) {
+    std::vector<std::string> names;
+    for (const Embedding& embedding : embeddings) names.push_back(embedding.column());
+    return std::unexpected(many_vector_columns(names));
+  }
+  const Field* source = schema.field(embeddings[0].source);
+  auto function = TRY(functions_->get(embeddings[0].function));
+  request.vector = TRY(embed_text(*request.embedded_text, source ? source->type() : utf8(), *function));
+  request.vector_column = embeddings[0].column();
+  request.embedded_text.reset();
+  return request;
+}
+
 Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  Dataset dataset = TRY(current());
+  Dataset dataset = TRY(reported(describe_blobs(TRY(current()))));
+  if (request.embedded_text) return search(TRY(reported(with_vector(*dataset.schema(), request))));
   if (!request.vector || !request.text) return reported(TRY(scanner(dataset, request)).stream());
 
   // Both look at the same version.
@@ -142,22 +174,15 @@ Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
 }
 
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
-  Scanner scanner{TRY(current())};
+  Scanner scanner{TRY(reported(describe_blobs(TRY(current()))))};
   if (filter) scanner.filter = *filter;
   return reported(scanner.count());
 }
 
 Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode) {
   return write([&](const Dataset& dataset) -> Result<Dataset> {
-    // Nobody can register functions here yet, and without theirs such columns would stay empty.
-    auto definitions = TRY(column_definitions(*dataset.schema()->to_arrow()));
-    for (const auto& embedding : definitions)
-      if (embedding)
-        return fail(kEmbeddingFunctionNotFound, embedding->function,
-                    fmt::format("Table was defined with an embedding column `{}` but no embedding function was found "
-                                "with that name within the registry.",
-                                embedding->function));
-    auto stream = stream_of(schema, rows);
+    auto embeddings = TRY(embeddings_of(*dataset.schema()));
+    auto stream = TRY(with_embeddings(stream_of(schema, rows), embeddings, *functions_));
     return insert(dataset, *stream, {.mode = mode});
   });
 }

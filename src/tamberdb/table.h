@@ -9,6 +9,7 @@
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
+#include "tamberdb/embeddings.h"
 #include "tamberdb/hybrid.h"
 
 namespace tamber::db {
@@ -19,9 +20,12 @@ struct SearchRequest {
   std::optional<uint64_t> limit = {};                    // of the nearest, 10 when not given
   // Looks for the rows nearest to this, in the one column whose vectors have as many items.
   std::optional<std::vector<float>> vector = {};
-  std::optional<DistanceType> distance = {};  // that of the column's index when not given, L2 without one
-  uint64_t partitions = 20;                   // of the index that are looked into
-  bool only_indexed = false;                  // leaves out rows that no index has yet
+  // The same for a text, which the embedding function of the column turns into a vector.
+  std::optional<std::string> embedded_text = {};
+  std::optional<std::string> vector_column = {};  // must be given where several would do
+  std::optional<DistanceType> distance = {};      // that of the column's index when not given, L2 without one
+  uint64_t partitions = 20;                       // of the index that are looked into
+  bool only_indexed = false;                      // leaves out rows that no index has yet
   bool filter_first = true;  // the nearest of those that the filter keeps, or those of the nearest that it keeps
   // Looks for the rows whose texts match. With a vector too it is a hybrid search: what both find is ranked together.
   std::optional<FtsQuery> text = {};
@@ -49,9 +53,11 @@ class Table {
  public:
   // `check_interval`: how long a version may be taken for the newest one without a look at the store. Without it the
   // table only learns of what is written through it.
-  Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval)
+  Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval,
+        std::shared_ptr<const EmbeddingFunctionRegistry> functions)
       : name_(std::move(name)),
         check_interval_(check_interval),
+        functions_(std::move(functions)),
         store_(dataset.store()),
         dataset_(std::move(dataset)) {}
 
@@ -61,6 +67,7 @@ class Table {
   Result<BatchStreamPtr> search(const SearchRequest& request);
   Result<uint64_t> count_rows(const std::optional<std::string>& filter);
 
+  // The table's embedding functions compute the columns that are theirs; rows come without these.
   Result<> add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode);
   Result<> remove(const std::string& condition);
   // Columns and the SQL expressions that they are set to. Returns how many rows changed.
@@ -90,9 +97,11 @@ class Table {
   template <class Write>
   Result<> write(Write&& write);
   void install(Dataset dataset, const Dataset& before);
+  Result<SearchRequest> with_vector(const Schema& schema, SearchRequest request) const;
 
   const std::string name_;
   const std::optional<std::chrono::nanoseconds> check_interval_;
+  const std::shared_ptr<const EmbeddingFunctionRegistry> functions_;
 
   const ObjectStorePtr store_;
 

@@ -1,0 +1,98 @@
+#include "tamberdb/embeddings.h"
+
+#include <fmt/format.h>
+
+#include "tamber-arrow/batch.h"
+#include "tamberdb/error.h"
+
+namespace tamber::db {
+namespace {
+
+Result<ArrayPtr> compute(const EmbeddingFunction& function, const ArrayPtr& source) {
+  auto embeddings = function.compute_embeddings(source);
+  if (!embeddings) return fail(kCompute, "Error computing embedding: " + embeddings.error().display());
+  return embeddings;
+}
+
+class WithEmbeddings final : public BatchStream {
+ public:
+  struct Column {
+    size_t source;
+    EmbeddingFunctionPtr function;
+  };
+
+  WithEmbeddings(BatchStreamPtr rows, ArrowSchemaPtr schema, std::vector<Column> columns)
+      : rows_(std::move(rows)), schema_(std::move(schema)), columns_(std::move(columns)) {}
+
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+  Result<std::optional<RecordBatch>> next() override {
+    auto batch = TRY(rows_->next());
+    if (!batch) return std::nullopt;
+    for (const Column& column : columns_)
+      batch->columns.push_back(TRY(compute(*column.function, batch->columns[column.source])));
+    return TRY(RecordBatch::make(schema_, std::move(batch->columns), batch->num_rows));
+  }
+
+ private:
+  BatchStreamPtr rows_;
+  ArrowSchemaPtr schema_;
+  std::vector<Column> columns_;
+};
+
+}  // namespace
+
+std::set<std::string> EmbeddingFunctionRegistry::function_names() const {
+  std::lock_guard lock(mutex_);
+  std::set<std::string> names;
+  for (const auto& [name, function] : functions_) names.insert(name);
+  return names;
+}
+
+void EmbeddingFunctionRegistry::add(std::string name, EmbeddingFunctionPtr function) {
+  std::lock_guard lock(mutex_);
+  // The earlier one may do as it likes when it is destroyed, so that happens after the lock is gone.
+  std::swap(functions_[std::move(name)], function);
+}
+
+Result<EmbeddingFunctionPtr> EmbeddingFunctionRegistry::get(const std::string& name) const {
+  std::lock_guard lock(mutex_);
+  if (auto found = functions_.find(name); found != functions_.end()) return found->second;
+  return fail(kEmbeddingFunctionNotFound, name,
+              fmt::format("Table was defined with an embedding column `{}` but no embedding function was found with "
+                          "that name within the registry.",
+                          name));
+}
+
+Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
+                                       const EmbeddingFunctionRegistry& functions) {
+  if (embeddings.empty()) return rows;
+  ArrowSchemaPtr schema = rows->schema();
+  ColumnDefinitions definitions(schema->fields.size());
+  std::vector<WithEmbeddings::Column> columns;
+  for (const Embedding& embedding : embeddings) {
+    auto function = TRY(functions.get(embedding.function));
+    auto source = schema->index_of(embedding.source);
+    if (!source)
+      return fail(kInvalidInput,
+                  fmt::format("rows need `{}`, from which `{}` is computed", embedding.source, embedding.column()));
+    auto type = TRY(function->output_data_type());
+    schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
+    columns.push_back({*source, std::move(function)});
+    definitions.push_back(embedding);
+  }
+  schema = TRY(with_column_definitions(*schema, definitions));
+  return std::make_unique<WithEmbeddings>(std::move(rows), std::move(schema), std::move(columns));
+}
+
+Result<std::vector<float>> embed_text(const std::string& text, const TypePtr& source,
+                                      const EmbeddingFunction& function) {
+  auto embedding = TRY(compute(function, TRY(cast(make_text({text}), source))));
+  if (embedding->type->id != TypeId::FixedSizeList || embedding->length != 1 || embedding->is_null(0))
+    return fail(kInvalidInput, "the embedding of the text is no vector");
+  auto items = TRY(cast(embedding->children[0], float32()));
+  auto numbers = items->as<float>();
+  return std::vector<float>(numbers.begin(), numbers.end());
+}
+
+}  // namespace tamber::db
