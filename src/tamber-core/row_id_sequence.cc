@@ -95,6 +95,15 @@ size_t RowIdSequence::run_of(uint64_t row) const {
   return std::ranges::upper_bound(runs_, row, {}, &Run::row) - runs_.begin() - 1;
 }
 
+void RowIdSequence::copy(uint64_t begin, std::span<uint64_t> into) const {
+  for (size_t run = run_of(begin), at = 0; at < into.size(); ++run) {
+    uint64_t first = runs_[run].id + (begin + at - runs_[run].row);
+    auto part = into.subspan(at, std::min<uint64_t>(end_of(run) - (begin + at), into.size() - at));
+    for (size_t i = 0; i < part.size(); ++i) part[i] = first + i;
+    at += part.size();
+  }
+}
+
 void RowIdSequence::Reader::find(uint32_t row) {
   size_t run = ids_.run_of(row);
   begin_ = ids_.runs_[run].row;

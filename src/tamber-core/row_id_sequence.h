@@ -17,6 +17,9 @@ class RowIdSequence {
 
   uint64_t size() const { return size_; }
 
+  // Writes the ids of rows that follow each other.
+  void copy(uint64_t begin, std::span<uint64_t> into) const;
+
   // Ids by row. Remembers where it was, so that rows near each other cost next to nothing. One user at a time; the
   // sequence must outlive it.
   class Reader {

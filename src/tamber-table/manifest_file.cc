@@ -70,8 +70,9 @@ Result<Manifest> decode_manifest(const Buffer& bytes) {
   auto message = TRY(decode<table::Manifest>({others.data(), others.size()}));
   // What is damaged fails here with the right words; and what older writers left out is found in the fragments.
   bool whole = stream.CurrentPosition() == static_cast<int>(bytes.size()) && stream.ConsumedEntireMessage();
-  if (!whole || !message.has_data_format() || message.reader_feature_flags() & FeatureFlags::kStableRowIds)
-    return from_message(TRY(decode<table::Manifest>(bytes.bytes())));
+  if (message.reader_feature_flags() & FeatureFlags::kStableRowIds)
+    whole &= std::ranges::all_of(fragments, [](const Fragment& fragment) { return fragment.row_id_meta.has_value(); });
+  if (!whole || !message.has_data_format()) return from_message(TRY(decode<table::Manifest>(bytes.bytes())));
   Manifest manifest = TRY(from_message(message));
   manifest.fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments));
   return manifest;

@@ -62,20 +62,26 @@ Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& ro
   RecordBatch result = drop ? TRY(filter(batch, live)) : batch;
   if (!columns.with_row_id && !columns.with_row_address) return result;
 
-  auto column_of = [&](auto&& name_of) {
+  auto column_of = [&](const RowIdSequence* ids) {
     MutableBuffer names(result.num_rows * sizeof(uint64_t));
     auto* next = names.as<uint64_t>();
-    if (drop)
-      live.for_each_set([&](size_t i) { *next++ = name_of(offsets[i]); });
+    auto name_all = [&](auto&& name_of) {
+      if (drop)
+        live.for_each_set([&](size_t i) { *next++ = name_of(offsets[i]); });
+      else
+        for (size_t i = 0; i < batch.num_rows; ++i) *next++ = name_of(offsets[i]);
+    };
+    if (!ids)
+      name_all([fragment = columns.fragment_id](uint32_t row) { return row_address(fragment, row); });
+    else if (drop || offsets.list.data())
+      name_all([reader = RowIdSequence::Reader(*ids)](uint32_t row) mutable { return reader[row]; });
     else
-      for (size_t i = 0; i < batch.num_rows; ++i) *next++ = name_of(offsets[i]);
+      ids->copy(offsets.first, {next, batch.num_rows});
     return make_fixed(uint64(), result.num_rows, std::move(names).freeze(), drop ? Bitmap() : live);
   };
   ArrayPtr addresses, ids;
-  if (columns.with_row_address || !columns.ids)
-    addresses = column_of([fragment = columns.fragment_id](uint32_t row) { return row_address(fragment, row); });
-  if (columns.with_row_id && columns.ids)
-    ids = column_of([reader = RowIdSequence::Reader(*columns.ids)](uint32_t row) mutable { return reader[row]; });
+  if (columns.with_row_address || !columns.ids) addresses = column_of(nullptr);
+  if (columns.with_row_id && columns.ids) ids = column_of(columns.ids.get());
   if (columns.with_row_id) result = TRY(with_column(result, row_id_field(), ids ? ids : addresses));
   if (columns.with_row_address) result = TRY(with_column(result, row_address_field(), addresses));
   return result;
