@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+#include "platform/arrow/compute.h"
 #include "tamber-core/projection.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/insert.h"
@@ -19,13 +20,15 @@ constexpr uint64_t kRows = 10'000'000, kFound = 10'000;
 const Dataset& table() {
   struct Table {
     Table() {
-      auto columns = schema({field("n", int64())});
+      auto columns = schema({field("n", int64()), field("text", utf8())});
       std::vector<RecordBatch> batches;
       constexpr size_t kBatch = 100'000;
       for (size_t at = 0; at < kRows; at += kBatch) {
         std::vector<int64_t> numbers(kBatch);
         std::iota(numbers.begin(), numbers.end(), at);
-        batches.push_back({columns, kBatch, {make_fixed(int64(), std::move(numbers))}});
+        auto number = make_fixed(int64(), std::move(numbers));
+        auto text = cast(number, utf8()).value();
+        batches.push_back({columns, kBatch, {std::move(number), std::move(text)}});
       }
       dataset = insert(folder, *stream_of(columns, std::move(batches)), {.stable_row_ids = true}).value();
     }
