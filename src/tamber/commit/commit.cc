@@ -115,7 +115,7 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
 Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   Dataset old = TRY(newest.checkout(version));
   TRY(old.manifest()->check_writable());
-  NextVersion next{*old.manifest(), *old.indices()};
+  NextVersion next{*old.manifest(), complete_indices(old)};
   next.manifest.version = newest.version() + 1;
   // Ids that were used once are never given to other rows.
   next.manifest.max_fragment_id = std::max(old.manifest()->max_fragment_id, newest.manifest()->max_fragment_id);
@@ -128,7 +128,7 @@ Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
 Result<NextVersion> version_after(const Dataset& newest, const Transaction& transaction, const CommitOptions& options) {
   auto* restore = std::get_if<op::Restore>(&transaction.operation);
   NextVersion next = TRY(restore ? restored_version(newest, restore->version)
-                                 : next_version(transaction, newest.manifest().get(), *newest.indices(),
+                                 : next_version(transaction, newest.manifest().get(), complete_indices(newest),
                                                 {.storage_version = options.storage_version}));
   TRY(complete_fragments(newest, next.manifest));
   repair_field_ids(next.manifest);

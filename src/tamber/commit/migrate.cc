@@ -2,12 +2,17 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/index.h"
 
 namespace tamber {
 namespace {
+
+constexpr std::string_view kTarget = "tamber::io::commit";
 
 bool is_complete(const Fragment& fragment) {
   return fragment.live_rows() &&
@@ -30,6 +35,32 @@ Result<Fragment> completed(const Dataset& current, const Fragment& record, bool 
   return fragment;
 }
 
+// The indexes of which two records claim the same fragment.
+std::set<std::string> overlapping(const std::vector<IndexMetadata>& indices) {
+  std::set<std::string> names;
+  std::map<std::string, RoaringBitmap> covered;
+  for (const IndexMetadata& record : indices) {
+    if (!record.fragment_bitmap) continue;
+    RoaringBitmap& earlier = covered[record.name];
+    if (earlier.intersects(*record.fragment_bitmap)) names.insert(record.name);
+    earlier |= *record.fragment_bitmap;
+  }
+  return names;
+}
+
+// The fragments of all rows that the files of an index name.
+Result<RoaringBitmap> fragments_in(const Dataset& dataset, const IndexMetadata& record) {
+  const IndexKind* kind = kind_of(dataset, record);
+  if (!kind || dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "it can't tell");
+  IndexPtr index = TRY(kind->open(index_folder(dataset, record.uuid)));
+  RoaringBitmap fragments;
+  for (auto every : {IndexQuery::Kind::Range, IndexQuery::Kind::IsNull}) {
+    auto rows = TRY(index->find({.kind = every}, UINT64_MAX, {}));
+    for (const auto& [fragment, offsets] : rows->fragments()) fragments.insert(fragment);
+  }
+  return fragments;
+}
+
 }  // namespace
 
 Result<> complete_fragments(const Dataset& current, Manifest& next) {
@@ -40,6 +71,39 @@ Result<> complete_fragments(const Dataset& current, Manifest& next) {
       TRY(load_all(fragments.size(), current.store()->traits().at_once,
                    [&](size_t i) { return completed(current, fragments[i], count_again); })));
   return {};
+}
+
+std::vector<IndexMetadata> complete_indices(const Dataset& dataset) {
+  std::vector<IndexMetadata> indices = *dataset.indices();
+  const auto& writer = dataset.manifest()->writer_version;
+  bool distrusted = !writer || writer->older_than(0, 8, 15).value_or(true);
+  std::set<std::string> claimed_twice = overlapping(indices);
+  std::map<std::string, RoaringBitmap> settled;
+  for (IndexMetadata& record : indices) {
+    if (record.name == kFragmentReuseIndex) continue;
+    if (!record.details)
+      log_debug(
+          kTarget,
+          "the index with uuid {} is missing index metadata.  This probably means it was written with Tamber version "
+          "<= 0.19.2.  This is not a problem.",
+          to_text(record.uuid));
+    if (record.fragment_bitmap && !distrusted && !claimed_twice.contains(record.name)) continue;
+    auto found = fragments_in(dataset, record);
+    if (!found) {
+      log_warning(kTarget,
+                  "The index {} finds nothing until it is built anew, for it can't be told which rows it has: {}",
+                  record.name, found.error().display());
+      record.fragment_bitmap.reset();
+      continue;
+    }
+    // What is in the files, but not in the record, was taken out of it when these rows changed.
+    if (record.fragment_bitmap) *found &= *record.fragment_bitmap;
+    RoaringBitmap& earlier = settled[record.name];
+    *found -= earlier;
+    earlier |= *found;
+    record.fragment_bitmap = *std::move(found);
+  }
+  return indices;
 }
 
 Result<> check_storage_version(Manifest& manifest) {
@@ -58,7 +122,7 @@ Result<> check_storage_version(Manifest& manifest) {
                 "earlier version: " +
                     found.error().display());
   if (!*found || **found == FileVersion::Legacy) return {};
-  log_warning("tamber::io::commit",
+  log_warning(kTarget,
               "Data storage version {} is less than the actual file version {}.  This has been automatically updated.",
               to_text(stored), to_text(**found));
   manifest.data_format = DataStorageFormat::of(**found);

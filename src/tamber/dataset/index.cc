@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
@@ -29,19 +30,60 @@ Result<RowSet> ids_of(const Dataset& dataset, const Uuid& uuid, const RowIdIndex
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> { return ids.ids_of(live); });
 }
 
-}  // namespace
+struct FoundKind {
+  const IndexKind* kind;
+};
+size_t memory_size(const FoundKind& found) { return sizeof found; }
 
-const IndexKind* kind_of(const IndexMetadata& record) {
-  if (!record.details) return nullptr;
-  for (const IndexKind& kind : index_kinds())
-    if (record.details->type_url == fmt::format("/tamber.table.{}IndexDetails", kind.name))
-      return record.index_version <= kind.version ? &kind : nullptr;
-  return nullptr;
+const IndexKind* kind_named(std::string_view name) {
+  auto found = std::ranges::find(index_kinds(), name, &IndexKind::name);
+  return found == index_kinds().end() ? nullptr : &*found;
 }
+
+// Old writers did not record of what kind an index is. Its files tell.
+Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& record, const IndexFolder& folder) {
+  auto files = TRY(folder.store->read_directory(folder.path));
+  auto has = [&](std::string_view name) { return std::ranges::count(files, name) > 0; };
+  const Field* field = record.fields.empty() ? nullptr : dataset.schema()->field(record.fields[0]);
+  std::string_view name = "BTree";
+  if (has("index.idx"))
+    name = "Vector";
+  else if (field && field->type()->id == TypeId::List)
+    name = "LabelList";
+  else if (has("bitmap_page_lookup.tamber"))
+    name = "Bitmap";
+  else if (has("metadata.tamber") || has("invert.tamber"))
+    name = "Inverted";
+  return FoundKind{kind_named(name)};
+}
+
+}  // namespace
 
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
   std::string name = to_text(uuid);
   return {dataset.store(), dataset.base().child("_indices").child(name), dataset.cache().with_prefix(name)};
+}
+
+const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record) {
+  if (record.name == kFragmentReuseIndex) return nullptr;
+  const IndexKind* kind = nullptr;
+  if (record.details) {
+    std::string_view type = record.details->type_url;
+    type.remove_prefix(type.find_last_of('/') + 1);
+    constexpr std::string_view kBegin = "tamber.table.", kEnd = "IndexDetails";
+    if (!type.starts_with(kBegin) || !type.ends_with(kEnd)) return nullptr;
+    type.remove_suffix(kEnd.size());
+    kind = kind_named(type.substr(kBegin.size()));
+  } else {
+    IndexFolder folder = index_folder(dataset, record.uuid);
+    auto found = folder.cache.get_or_load<FoundKind>("kind", [&] { return kind_by_files(dataset, record, folder); });
+    if (found)
+      kind = (*found)->kind;
+    else
+      log_warning("tamber::index", "The files of the index {} can't be listed: {}", record.name,
+                  found.error().display());
+  }
+  return kind && record.index_version <= kind->version ? kind : nullptr;
 }
 
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
@@ -53,7 +95,7 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
   for (const IndexMetadata& record : *dataset.indices()) {
     if (record.name != name) continue;
     any = true;
-    const IndexKind* kind = kind_of(record);
+    const IndexKind* kind = kind_of(dataset, record);
     if (!kind || (index.kind && index.kind != kind))
       return fail(kNotSupported, fmt::format("the index '{}' is of a kind or version that is not known", name));
     index.kind = kind;

@@ -22,7 +22,7 @@ struct TableIndex {
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name);
 
 // Null for what is no index of rows, and for layouts newer than this library.
-const IndexKind* kind_of(const IndexMetadata& record);
+const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
 
 // Where the files of an index lie.
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid);

@@ -214,7 +214,7 @@ class Finder {
   std::optional<Question> question(const Expression& condition, const Field& field) {
     for (const IndexMetadata& record : *records_) {
       if (record.fields != std::vector{field.id}) continue;
-      const IndexKind* kind = kind_of(record);
+      const IndexKind* kind = kind_of(dataset_, record);
       if (!kind || !kind->query) continue;
       auto query = kind->query(condition, *field.type());
       if (!query) continue;

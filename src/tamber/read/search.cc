@@ -190,7 +190,7 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   const Field* field = dataset.schema()->field(column);
   if (!field) return std::nullopt;
   for (const IndexMetadata& record : *dataset.indices()) {
-    const IndexKind* kind = kind_of(record);
+    const IndexKind* kind = kind_of(dataset, record);
     if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;
     TableIndex index = TRY(open_index(dataset, record.name));
     const auto* params = std::get_if<VectorParams>(&index.parts[0].index->info.params);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
+#include "tamber/commit/commit.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 
@@ -61,6 +62,39 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
   EXPECT_TRUE(table.indices()->empty());
   EXPECT_TRUE(drop_index(table, "id_idx").error().is(kIndexNotFound));
   EXPECT_TRUE(open_index(table, "id_idx").error().is(kIndexNotFound));
+}
+
+// Old writers left out what fragments an index covers, and of what kind it is. The next write tells by its files.
+TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1},{"id":2}])");
+  table = add_rows(table, R"([{"id":3},{"id":null}])");
+  table = create_index(table, {.column = "id", .name = "tree"}).value();
+  table = create_index(table, {.column = "id", .kind = "Bitmap", .name = "bits"}).value();
+  table = create_index(table, {.column = "p.x", .name = "lost"}).value();
+  table = create_index(table, {.column = "p.x", .name = "twice"}).value();
+  std::vector<IndexMetadata> records = *table.indices();
+  for (IndexMetadata& record : records) {
+    record.details.reset();
+    if (record.name != "twice") record.fragment_bitmap.reset();
+  }
+  records.push_back(records[3]);
+  records[3].fragment_bitmap->remove(1);  // whose column was written anew
+  ASSERT_TRUE(table.store()->remove_directory(index_folder(table, records[2].uuid).path));
+  table = commit(table, {table.version(), op::CreateIndex{records}}).value();
+  EXPECT_TRUE(open_index(table, "tree")->fragments.empty());
+
+  table = add_rows(table, R"([{"id":5}])");
+  std::pair<std::string_view, std::optional<std::vector<uint32_t>>> expected[] = {
+      {"BTree", {{0, 1}}}, {"Bitmap", {{0, 1}}}, {"", {}}, {"BTree", {{0}}}, {"BTree", {{1}}}};
+  ASSERT_EQ(table.indices()->size(), std::size(expected));
+  for (size_t i = 0; i < std::size(expected); ++i) {
+    const IndexMetadata& record = table.indices()->at(i);
+    auto& [kind, fragments] = expected[i];
+    if (!kind.empty()) {
+      EXPECT_EQ(kind_of(table, record)->name, kind);
+    }
+    EXPECT_EQ(record.fragment_bitmap.transform(&RoaringBitmap::to_vector), fragments) << i;
+  }
 }
 
 }  // namespace
