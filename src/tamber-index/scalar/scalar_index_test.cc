@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "platform/arrow/text.h"
@@ -40,27 +41,82 @@ struct Rows {
   }
 };
 
+// 10,000 rows of two fragments in no order.
+Rows stored(ArrayPtr values, std::mt19937& random) {
+  Rows rows{std::move(values), {}};
+  for (uint32_t i = 0; i < 10'000; ++i) rows.ids.push_back(row_address(i / 6000, i % 6000));
+  std::ranges::shuffle(rows.ids, random);
+  return rows;
+}
+
+// What became of them. Fragment 0 is compacted without every third row, of fragment 1 some rows are deleted.
+RowMovesPtr changes() {
+  Compaction compaction;
+  for (uint32_t i = 0; i < 6'000; ++i)
+    if (i % 3) compaction.kept.insert(row_address(0, i));
+  compaction.written = {{5, 4'000}};
+  RowIdTreeMap live;
+  live.insert_fragment(1);
+  live.insert_fragment(5);
+  for (uint32_t i = 0; i < 500; ++i) live.remove(row_address(1, i * 7));
+  return std::make_shared<const RowMoves>(std::vector{compaction}, std::make_shared<const RowIdTreeMap>(live));
+}
+
+Rows after(const RowMoves& moves, const Rows& rows, const Rows& added) {
+  Rows now{concat(std::array{rows.values, added.values}).value(), {}};
+  std::vector<uint32_t> left;
+  for (uint32_t i = 0; i < now.values->length; ++i) {
+    uint64_t row = i < 10'000 ? moves.now(rows.ids[i]) : added.ids[i - 10'000];
+    if (row == kNoRow) continue;
+    left.push_back(i);
+    now.ids.push_back(row);
+  }
+  now.values = take(*now.values, left).value();
+  return now;
+}
+
+// Builds an index of the rows, and one of what became of them, and tries both with conditions.
+void test_index(std::string_view name, const Rows& rows, Rows added,
+                std::function<void(const Rows&, const Index&)> test) {
+  const IndexKind& kind = *std::ranges::find(index_kinds(), name, &IndexKind::name);
+  auto folder = [store = ObjectStore::memory()](std::string_view path) {
+    return IndexFolder{store, *StorePath::parse(path), Cache(1 << 20)};
+  };
+  ASSERT_TRUE(kind.build(rows.indexed(), {}, folder("a"), {}));
+  IndexPtr index = kind.open(folder("a")).value();
+  test(rows, *index);
+
+  for (uint32_t i = 0; i < added.values->length; ++i) added.ids.push_back(row_address(7, i));
+  IndexedRows more = added.indexed();
+  IndexPart part{index, changes()};
+  auto rewritten = kind.rewrite({&part, 1}, &more, folder("b"), {});
+  ASSERT_TRUE(rewritten) << rewritten.error().display();
+  test(after(*part.moves, rows, added), *kind.open(folder("b")).value());
+}
+
+void expect_found(const Rows& all, const Index& index, const ExpressionPtr& condition) {
+  const IndexKind& kind = *std::ranges::find(index_kinds(), index.info.type, &IndexKind::name);
+  auto query = kind.query(*condition, *all.values->type);
+  ASSERT_TRUE(query) << condition->display();
+  auto found = index.find(*query, all.ids.size(), {});
+  ASSERT_TRUE(found) << found.error().display();
+  RecordBatch batch{schema({field("v", all.values->type)}), all.ids.size(), {all.values}};
+  Bitmap selected = bind_expression(condition, *batch.schema).value()->select(batch).value();
+  RowIdTreeMap expected;
+  selected.for_each_set([&](size_t i) { expected.insert(all.ids[i]); });
+  EXPECT_EQ(**found, expected) << condition->display();
+}
+
 // What an index finds is what a look at every value finds: for all conditions that it takes, after it was written, and
 // after it was rewritten with rows gone, moved and added.
 TEST(ScalarIndex, FindsWhatTheConditionIsTrueFor) {
   std::mt19937 random(7);
   for (std::string_view name : {"BTree", "Bitmap"}) {
-    const IndexKind& kind = *std::ranges::find(index_kinds(), name, &IndexKind::name);
     for (const TypePtr& type : {int64(), uint8(), float64(), float32(), float16(), utf8(), boolean(), date32(),
                                 decimal128(10, 2), dictionary(int8(), utf8())}) {
       SCOPED_TRACE(std::string(name) + " of " + type->display());
-      auto folder = [&, store = ObjectStore::memory()](std::string_view path) {
-        return IndexFolder{store, *StorePath::parse(path), Cache(1 << 20)};
-      };
-      Rows rows{random_values(type, 10'000, random), {}}, added{random_values(type, 3'000, random), {}};
-      for (uint32_t i = 0; i < 10'000; ++i) rows.ids.push_back(row_address(i / 6000, i % 6000));
-      for (uint32_t i = 0; i < 3'000; ++i) added.ids.push_back(row_address(7, i));
-      std::ranges::shuffle(rows.ids, random);
-      ASSERT_TRUE(kind.build(rows.indexed(), {}, folder("a"), {}));
-      IndexPtr index = kind.open(folder("a")).value();
-
-      auto check = [&](const Rows& all) {
-        ArrowSchemaPtr columns = schema({field("v", type)});
+      Rows rows = stored(random_values(type, 10'000, random), random);
+      test_index(name, rows, {random_values(type, 3'000, random), {}}, [&](const Rows& all, const Index& index) {
         ArrayPtr some = random_values(type, 12, random);
         const TypePtr& plain = type->id == TypeId::Dictionary ? type->value : type;
         auto value = [&] {
@@ -83,48 +139,39 @@ TEST(ScalarIndex, FindsWhatTheConditionIsTrueFor) {
                                               Operator::GreaterOrEqual};
             condition = binary(operators[random() % 5], v, value());
           }
-          auto query = kind.query(*condition, *type);
-          ASSERT_TRUE(query) << condition->display();
-          auto found = index->find(*query, all.ids.size(), {});
-          ASSERT_TRUE(found) << found.error().display();
-          RecordBatch batch{columns, all.ids.size(), {all.values}};
-          Bitmap selected = bind_expression(condition, *columns).value()->select(batch).value();
-          RowIdTreeMap expected;
-          selected.for_each_set([&](size_t i) { expected.insert(all.ids[i]); });
-          EXPECT_EQ(**found, expected) << condition->display();
+          expect_found(all, index, condition);
         }
-      };
-      check(rows);
-
-      // Fragment 0 is compacted without every third row, of fragment 1 some rows are deleted.
-      Compaction compaction;
-      for (uint32_t i = 0; i < 6'000; ++i)
-        if (i % 3) compaction.kept.insert(row_address(0, i));
-      compaction.written = {{5, 4'000}};
-      RowIdTreeMap live;
-      live.insert_fragment(1);
-      live.insert_fragment(5);
-      for (uint32_t i = 0; i < 500; ++i) live.remove(row_address(1, i * 7));
-      auto moves =
-          std::make_shared<const RowMoves>(std::vector{compaction}, std::make_shared<const RowIdTreeMap>(live));
-      IndexedRows more = added.indexed();
-      IndexPart part{index, moves};
-      auto rewritten = kind.rewrite({&part, 1}, &more, folder("b"), {});
-      ASSERT_TRUE(rewritten) << rewritten.error().display();
-      index = kind.open(folder("b")).value();
-
-      Rows now{concat(std::array{rows.values, added.values}).value(), {}};
-      std::vector<uint32_t> left;
-      for (uint32_t i = 0; i < now.values->length; ++i) {
-        uint64_t row = i < 10'000 ? moves->now(rows.ids[i]) : added.ids[i - 10'000];
-        if (row == kNoRow) continue;
-        left.push_back(i);
-        now.ids.push_back(row);
-      }
-      now.values = take(*now.values, left).value();
-      check(now);
+      });
     }
   }
+}
+
+TEST(ScalarIndex, FindsListsByTheirLabels) {
+  std::mt19937 random(3);
+  auto lists = [&](size_t count) {
+    std::string json;
+    for (size_t i = 0; i < count; ++i) {
+      json += i ? "," : "[";
+      if (random() % 9 == 0) {
+        json += "null";
+        continue;
+      }
+      std::string_view labels[] = {R"("a")", R"("b")", R"("c")", "null"};
+      json += '[';
+      for (size_t j = random() % 4; j > 0; --j) json += std::string(labels[random() % 4]) + (j > 1 ? "," : "");
+      json += ']';
+    }
+    return parse_array(list(item_field(utf8())), json + "]").value();
+  };
+  Rows rows = stored(lists(10'000), random);
+  test_index("LabelList", rows, {lists(3'000), {}}, [&](const Rows& all, const Index& index) {
+    for (std::string_view wanted : {R"([["a"]])", R"([["b","a"]])", R"([["x"]])", R"([["c","c","x"]])"})
+      for (std::string_view function : {"array_has_any", "array_has_all"})
+        expect_found(
+            all, index,
+            call(std::string(function), {column("v"), literal(parse_array(list(item_field(utf8())), wanted).value())}));
+    expect_found(all, index, call("array_has", {column("v"), literal("b")}));
+  });
 }
 
 }  // namespace

@@ -1,12 +1,16 @@
 #include "tamber/read/find.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+#include <map>
 #include <random>
 
 #include "platform/arrow/text.h"
 #include "tamber-core/projection.h"
+#include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -16,120 +20,307 @@
 namespace tamber {
 namespace {
 
+// A row as the table should have it.
+struct Row {
+  int64_t id;
+  std::optional<int64_t> i, plain, x;
+  std::optional<double> f;
+  std::optional<std::string> s;
+  std::optional<bool> b;
+  std::optional<std::vector<std::optional<std::string>>> tags;
+};
+
+// SQL, and what it should say of a row: nothing for null.
+struct Condition {
+  std::string text;
+  std::function<std::optional<bool>(const Row&)> of;
+};
+
+// NaN equals itself and is the greatest number.
+template <class T>
+int order(const T& left, const T& right) {
+  if constexpr (std::is_same_v<T, double>)
+    if (std::isnan(left) || std::isnan(right)) return std::isnan(left) - std::isnan(right);
+  return left < right ? -1 : right < left;
+}
+
 struct Random {
   std::mt19937 generator;
+  int64_t next_id = 0;
 
   uint32_t below(uint32_t bound) { return generator() % bound; }
+  template <class T>
+  T pick(std::initializer_list<T> values) {
+    return values.begin()[below(values.size())];
+  }
   std::string pick(std::initializer_list<std::string> texts) { return texts.begin()[below(texts.size())]; }
-  std::string number() { return std::to_string(static_cast<int>(below(12)) - 2); }
+  int64_t number() { return static_cast<int64_t>(below(12)) - 2; }
+  double real() { return pick({-0.0, 0.0, 1.5, -3.25, 7.0, std::nan(""), -std::nan(""), HUGE_VAL, -HUGE_VAL}); }
 
-  // One row as JSON, with nulls and with floats that are hard to order.
-  std::string row() {
-    auto or_null = [&](std::string text) { return below(6) ? text : "null"; };
-    return fmt::format(R"({{"i":{},"f":{},"s":{},"plain":{},"p":{{"x":{}}},"tags":{}}})", or_null(number()),
-                       or_null(pick({"-0.0", "0.0", "1.5", "-3.25", "7.0"})),
-                       or_null(pick({R"("a")", R"("b")", R"("")"})), or_null(number()), or_null(number()),
-                       or_null(pick({"[]", R"(["a"])", R"(["b","a"])", R"(["c",null])"})));
+  Row row() {
+    auto or_null = [&]<class T>(T value) { return below(6) ? std::optional(std::move(value)) : std::nullopt; };
+    std::vector<std::optional<std::string>> tags;
+    while (below(3)) tags.push_back(or_null(pick({"a", "b", "c"})));
+    return {next_id++,
+            or_null(number()),
+            or_null(number()),
+            or_null(number()),
+            or_null(real()),
+            or_null(pick({"a", "b", ""})),
+            or_null(below(2) == 0),
+            or_null(std::move(tags))};
   }
 
-  std::string condition(int depth) {
-    if (depth > 0 && below(3)) {
-      std::string left = condition(depth - 1), right = condition(depth - 1);
-      if (below(4) == 0) return "NOT (" + left + ")";
-      return "(" + left + pick({" AND ", " OR "}) + right + ")";
+  // A column compared with something of its type, in all the ways there are.
+  template <class T>
+  Condition comparison(std::string column, std::function<std::optional<T>(const Row&)> value,
+                       std::function<std::pair<std::string, T>()> any) {
+    using Test = bool (*)(int);
+    auto [sign, test] = pick<std::pair<std::string, Test>>({{"=", [](int order) { return order == 0; }},
+                                                            {"<>", [](int order) { return order != 0; }},
+                                                            {"<", [](int order) { return order < 0; }},
+                                                            {"<=", [](int order) { return order <= 0; }},
+                                                            {">", [](int order) { return order > 0; }},
+                                                            {">=", [](int order) { return order >= 0; }}});
+    bool inverted = below(2);
+    std::string no = inverted ? " NOT " : " ";
+    auto [text, one] = any();
+    auto [other_text, other] = any();
+    switch (below(6)) {
+      case 0:
+        return {column + (inverted ? " IS NOT NULL" : " IS NULL"),
+                [=](const Row& row) { return value(row).has_value() == inverted; }};
+      case 1: {
+        bool with_null = below(3) == 0;
+        return {fmt::format("{}{}IN ({}, {}{})", column, no, text, other_text, with_null ? ", NULL" : ""),
+                [=](const Row& row) -> std::optional<bool> {
+                  auto has = value(row);
+                  if (!has) return std::nullopt;
+                  if (order(*has, one) == 0 || order(*has, other) == 0) return !inverted;
+                  return with_null ? std::nullopt : std::optional(inverted);
+                }};
+      }
+      case 2:
+        return {fmt::format("{}{}BETWEEN {} AND {}", column, no, text, other_text), [=](const Row& row) {
+                  return value(row).transform(
+                      [&](const T& has) { return (order(has, one) >= 0 && order(has, other) <= 0) != inverted; });
+                }};
+      case 3:
+        return {fmt::format("{} {} {}", text, sign, column), [=](const Row& row) {
+                  return value(row).transform([&](const T& has) { return test(order(one, has)); });
+                }};
+      default:
+        return {fmt::format("{} {} {}", column, sign, text), [=](const Row& row) {
+                  return value(row).transform([&](const T& has) { return test(order(has, one)); });
+                }};
     }
-    std::string column = pick({"i", "i", "f", "plain", "p.x"}),
-                op = pick({" = ", " <> ", " < ", " <= ", " > ", " >= "});
+  }
+
+  Condition leaf() {
+    auto integer = [&](std::string column, auto member) {
+      return comparison<int64_t>(
+          column, [=](const Row& row) { return row.*member; },
+          [&] {
+            int64_t value = number();
+            return std::pair(std::to_string(value), value);
+          });
+    };
     switch (below(10)) {
-      case 0: return column + pick({" IS NULL", " IS NOT NULL"});
-      case 1:
-        return fmt::format("{}{}IN ({}, {}, {})", column, pick({" ", " NOT "}), number(), number(),
-                           pick({"NULL", "3", "7", "5"}));
-      case 2: return fmt::format("{}{}BETWEEN {} AND {}", column, pick({" ", " NOT "}), number(), number());
-      case 3: return "s" + op + pick({"'a'", "'b'", "''", "NULL"});
+      case 0:
+      case 1: return integer("i", &Row::i);
+      case 2: return integer("p.x", &Row::x);
+      case 3: return integer("plain", &Row::plain);
       case 4:
-        return fmt::format("{}(tags, ['{}', '{}'])", pick({"array_has_any", "array_has_all"}), pick({"a", "b"}),
-                           pick({"a", "c"}));
-      case 5: return fmt::format("({}{}) IS {}", column, op + number(), pick({"TRUE", "FALSE", "NOT TRUE"}));
-      case 6: return "f" + op + pick({"CAST('NaN' AS DOUBLE)", "0.0", "-0.0", "1.5"});
-      default: return column + op + number();
+      case 5:
+        return comparison<double>(
+            "f", [](const Row& row) { return row.f; },
+            [&] {
+              double value = real();
+              return std::pair(
+                  std::isfinite(value) ? fmt::format("{:.2f}", value) : fmt::format("CAST('{}' AS DOUBLE)", value),
+                  value);
+            });
+      case 6:
+        return comparison<std::string>(
+            "s", [](const Row& row) { return row.s; },
+            [&] {
+              std::string value = pick({"a", "b", "", "aa"});
+              return std::pair("'" + value + "'", value);
+            });
+      case 7: return {"b", [](const Row& row) { return row.b; }};
+      case 8:
+        return {"i < plain", [](const Row& row) -> std::optional<bool> {
+                  return row.i && row.plain ? std::optional(*row.i < *row.plain) : std::nullopt;
+                }};
+      default: {
+        bool all = below(2);
+        std::vector<std::string> wanted = {pick({"a", "b"}), pick({"a", "c"})};
+        return {fmt::format("array_has_{}(tags, ['{}', '{}'])", all ? "all" : "any", wanted[0], wanted[1]),
+                [=](const Row& row) {
+                  return row.tags.transform([&](auto& tags) {
+                    auto has = [&](const std::string& label) { return std::ranges::count(tags, label) > 0; };
+                    return all ? std::ranges::all_of(wanted, has) : std::ranges::any_of(wanted, has);
+                  });
+                }};
+      }
     }
+  }
+
+  Condition condition(int depth) {
+    if (depth == 0 || below(4) == 0) return leaf();
+    Condition left = condition(depth - 1);
+    if (below(4) == 0)
+      return {"NOT (" + left.text + ")",
+              [left](const Row& row) { return left.of(row).transform(std::logical_not<bool>()); }};
+    if (below(6) == 0) {
+      bool wanted = below(2), inverted = below(2);
+      return {fmt::format("({}) IS {}{}", left.text, inverted ? "NOT " : "", wanted ? "TRUE" : "FALSE"),
+              [=](const Row& row) { return (left.of(row) == wanted) != inverted; }};
+    }
+    Condition right = condition(depth - 1);
+    bool decisive = below(2);  // of which one is enough
+    return {fmt::format("({} {} {})", left.text, decisive ? "OR" : "AND", right.text),
+            [=](const Row& row) -> std::optional<bool> {
+              auto first = left.of(row), second = right.of(row);
+              if (first == decisive || second == decisive) return decisive;
+              return first && second ? std::optional(!decisive) : std::nullopt;
+            }};
   }
 };
 
 const ArrowSchemaPtr& columns() {
   static const ArrowSchemaPtr columns =
-      schema({field("i", int64()), field("f", float64()), field("s", utf8()), field("plain", int32()),
-              field("p", struct_type({field("x", int32())})), field("tags", list(item_field(utf8())))});
+      schema({field("id", int64()), field("i", int64()), field("f", float64()), field("s", utf8()),
+              field("b", boolean()), field("plain", int32()), field("p", struct_type({field("x", int32())})),
+              field("tags", list(item_field(utf8())))});
   return columns;
 }
 
-Dataset add_rows(std::optional<Dataset> table, Random& random) {
-  std::string rows;
-  for (int i = 0; i < 80; ++i) rows += (i ? "," : "[") + random.row();
-  RecordBatch batch = parse_batch(columns(), rows + "]").value();
-  std::vector<double> floats(batch.column<double>(1).begin(), batch.column<double>(1).end());
-  for (double& value : floats)
-    if (random.below(8) == 0) value = random.below(2) ? std::nan("") : -std::nan("");
-  batch.columns[1] = make_fixed(float64(), std::move(floats), batch.columns[1]->validity);
-  auto stream = stream_of(columns(), {batch});
-  return (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert("memory:///table", *stream, {}))
-      .value();
-}
+// A table, and the rows that it should have.
+struct Model {
+  std::optional<Dataset> table;
+  std::map<int64_t, Row> rows;
 
-std::vector<uint64_t> scan(const Dataset& table, const ExpressionPtr& filter) {
-  Scanner scanner{table, std::vector<std::string>()};
+  void add(Random& random) {
+    std::string text;
+    std::vector<double> floats;
+    auto json = [](const auto& value) { return value ? fmt::format("{}", *value) : "null"; };
+    auto quoted = [](const std::optional<std::string>& value) { return value ? '"' + *value + '"' : "null"; };
+    for (int i = 0; i < 80; ++i) {
+      Row row = random.row();
+      std::vector<std::string> tags;
+      if (row.tags) std::ranges::transform(*row.tags, std::back_inserter(tags), quoted);
+      text += fmt::format(R"({}{{"id":{},"i":{},"f":{},"s":{},"b":{},"plain":{},"p":{{"x":{}}},"tags":{}}})",
+                          i ? "," : "[", row.id, json(row.i), row.f ? "0" : "null", quoted(row.s), json(row.b),
+                          json(row.plain), json(row.x), row.tags ? fmt::format("[{}]", fmt::join(tags, ",")) : "null");
+      floats.push_back(row.f.value_or(0));  // JSON has no NaN
+      rows.emplace(row.id, std::move(row));
+    }
+    RecordBatch batch = parse_batch(columns(), text + "]").value();
+    batch.columns[2] = make_fixed(float64(), std::move(floats), batch.columns[2]->validity);
+    auto stream = stream_of(columns(), {batch});
+    table =
+        (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert("memory:///table", *stream, {})).value();
+  }
+
+  // Two records of one index, each for some fragments; the files of both have more than these.
+  void split_index(Random& random) {
+    const std::vector<IndexMetadata>& records = *table->indices();
+    if (records.empty()) return;
+    IndexMetadata first = records[random.below(records.size())];
+    const IndexKind* kind = kind_of(*table, first);
+    std::string column = table->schema()->field(first.fields[0])->name;
+    if (column == "x") column = "p.x";
+    table = create_index(*table, {.column = column, .kind = kind->name, .name = "second"}).value();
+    IndexMetadata second = table->indices()->back();
+    std::vector<IndexMetadata> old = {first, second};
+    second.name = first.name;
+    for (const Fragment& fragment : *table->manifest()->fragments)
+      (random.below(2) ? first : second).fragment_bitmap->remove(static_cast<uint32_t>(fragment.id));
+    *second.fragment_bitmap -= *first.fragment_bitmap;
+    table = commit(*table, {table->version(), op::CreateIndex{{first, second}, old}}).value();
+  }
+
+  void change(Random& random) {
+    Condition where = random.condition(1);
+    switch (random.below(8)) {
+      case 0: return add(random);
+      case 1:
+        table = delete_rows(*table, "(" + where.text + ") AND plain > 3").value();
+        std::erase_if(rows, [&](auto& row) { return row.second.plain > 3 && where.of(row.second) == true; });
+        return;
+      case 2:
+        table =
+            update_rows(*table, where.text, std::vector<std::pair<std::string, std::string>>{{"i", "i + 1"}})->dataset;
+        for (auto& [id, row] : rows)
+          if (row.i && where.of(row) == true) ++*row.i;
+        return;
+      case 3: return split_index(random);
+      case 4: table = create_index(*table, {.column = "tags", .kind = "LabelList", .replace = true}).value(); return;
+      default:
+        std::string column = random.pick({"i", "f", "s", "p.x"});
+        table = create_index(*table, {.column = column, .kind = random.below(2) ? "BTree" : "Bitmap", .replace = true})
+                    .value();
+    }
+  }
+};
+
+struct Selected {
+  std::vector<uint64_t> rows;  // addresses
+  std::vector<int64_t> ids;
+};
+
+Selected scan(const Dataset& table, const ExpressionPtr& filter) {
+  Scanner scanner{table, std::vector<std::string>{"id"}};
   scanner.with_row_address = true;
   scanner.filter = filter;
-  std::vector<uint64_t> rows;
+  Selected selected;
   auto stream = scanner.stream().value();
   auto batches = collect(*stream).value();
   for (auto& batch : batches) {
-    auto more = batch.column<uint64_t>(0);
-    rows.insert(rows.end(), more.begin(), more.end());
+    auto ids = batch.column<int64_t>(0);
+    auto rows = batch.column<uint64_t>(1);
+    selected.ids.insert(selected.ids.end(), ids.begin(), ids.end());
+    selected.rows.insert(selected.rows.end(), rows.begin(), rows.end());
   }
-  return rows;
+  return selected;
 }
 
-// A filter selects the same rows with indexes as without, whatever happened to the table after they were built.
+// A filter selects the rows for which it is true, with indexes as without, whatever happened to the table after they
+// were built. With --gtest_shuffle and --gtest_repeat each turn has other tables.
 TEST(FindRows, AgreesWithALookAtEveryRow) {
-  Random random{std::mt19937(11)};
+  Random random{std::mt19937(11 + testing::UnitTest::GetInstance()->random_seed())};
   int useful = 0;
   for (int round = 0; round < 10; ++round) {
-    Dataset table = add_rows(std::nullopt, random);
-    for (int step = 0; step < 7; ++step) {
-      std::string column = random.pick({"i", "f", "s", "p.x"}), where = random.condition(0);
-      switch (random.below(6)) {
-        case 0: table = add_rows(table, random); break;
-        case 1: table = delete_rows(table, where + " AND plain > 3").value(); break;
-        case 2:
-          table = update_rows(table, where, std::vector<std::pair<std::string, std::string>>{{"i", "i + 1"}})->dataset;
-          break;
-        case 3: table = create_index(table, {.column = "tags", .kind = "LabelList", .replace = true}).value(); break;
-        default:
-          table = create_index(table, {.column = column, .kind = random.below(2) ? "BTree" : "Bitmap", .replace = true})
-                      .value();
-      }
-    }
+    Model model;
+    model.add(random);
+    for (int step = 0; step < 8; ++step) model.change(random);
+    const Dataset& table = *model.table;
     Dataset plain = table;
-    auto indexes = table.indices();
-    for (auto& index : *indexes) plain = drop_index(plain, index.name).value();
+    for (auto& index : *table.indices())
+      if (std::ranges::count(*plain.indices(), index.name, &IndexMetadata::name))
+        plain = drop_index(plain, index.name).value();
 
     for (int i = 0; i < 40; ++i) {
-      std::string text = random.condition(2);
-      SCOPED_TRACE(text);
-      auto filter = Planner(table.schema()->to_arrow()).parse_filter(text, TrailingText::Refuse);
+      Condition condition = random.condition(3);
+      SCOPED_TRACE(condition.text);
+      auto filter = Planner(table.schema()->to_arrow()).parse_filter(condition.text, TrailingText::Refuse);
       ASSERT_TRUE(filter) << filter.error().display();
-      auto expected = scan(plain, *filter);
-      EXPECT_EQ(scan(table, *filter), expected);
+      Selected expected = scan(plain, *filter), selected = scan(table, *filter);
+      EXPECT_EQ(selected.rows, expected.rows);
+      std::vector<int64_t> ids;
+      for (auto& [id, row] : model.rows)
+        if (condition.of(row) == true) ids.push_back(id);
+      std::ranges::sort(selected.ids);
+      EXPECT_EQ(selected.ids, ids);
 
       auto found = find_rows(table, simplify(*filter, *table.schema()->to_arrow()).value(), UINT64_MAX, {});
       if (!found) continue;
       ++useful;
-      for (uint64_t row : expected) EXPECT_TRUE(found->rows.contains(row));
+      for (uint64_t row : expected.rows) EXPECT_TRUE(found->rows.contains(row));
       RowIdTreeMap exact = found->rows;
       exact.retain_fragments(found->exact.to_vector());
-      for (uint64_t row : expected) exact.remove(row);
+      for (uint64_t row : expected.rows) exact.remove(row);
       EXPECT_TRUE(exact.empty());
     }
   }
@@ -139,7 +330,10 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
 // Row ids and addresses need no index.
 TEST(FindRows, KnowsTheRowsThatAConditionNames) {
   Random random{std::mt19937(1)};
-  Dataset table = delete_rows(add_rows(add_rows(std::nullopt, random), random), "_rowid = 4").value();
+  Model model;
+  model.add(random);
+  model.add(random);
+  Dataset table = delete_rows(*model.table, "_rowid = 4").value();
   const uint64_t second = uint64_t(1) << 32;
   struct Case {
     std::string filter;
@@ -160,7 +354,7 @@ TEST(FindRows, KnowsTheRowsThatAConditionNames) {
     auto filter = planner.optimize(planner.parse_filter(one.filter, TrailingText::Refuse).value()).value();
     auto found = find_rows(table, filter, 0, {});
     EXPECT_EQ(found ? found->rows.size() : std::nullopt, one.listed) << one.filter;
-    EXPECT_EQ(scan(table, filter), one.rows) << one.filter;
+    EXPECT_EQ(scan(table, filter).rows, one.rows) << one.filter;
   }
 }
 
