@@ -2,9 +2,10 @@
 
 namespace tamber {
 
-Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema& columns) const {
-  return FileWriter::create(store->create(path.child(name)), TRY(Schema::from_arrow(columns)),
-                            {.version = FileVersion::V2_0});
+Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema& columns,
+                                       FileWriterOptions options) const {
+  options.version = FileVersion::V2_0;
+  return FileWriter::create(store->create(path.child(name)), TRY(Schema::from_arrow(columns)), options);
 }
 
 Result<FileReader> IndexFolder::open(std::string_view name) const {

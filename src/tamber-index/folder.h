@@ -12,7 +12,7 @@ struct IndexFolder {
   StorePath path;
   Cache cache;  // for what was read of it: pages, partitions, posting lists
 
-  Result<FileWriter> create(std::string_view name, const ArrowSchema& columns) const;
+  Result<FileWriter> create(std::string_view name, const ArrowSchema& columns, FileWriterOptions options = {}) const;
   Result<FileReader> open(std::string_view name) const;
 };
 

@@ -1,3 +1,4 @@
+#include <array>
 #include <atomic>
 #include <cmath>
 
@@ -27,15 +28,22 @@ uint64_t order_key(T value) {
   }
 }
 
-// The beginning of each value as a number of the same order. Equal numbers of `exact` ones stand for equal values.
-struct Prefixes {
-  std::vector<uint64_t> of;
+// The beginning of each value as a number of the same order; anything for nulls. Equal numbers of `exact` ones stand
+// for equal values.
+class Prefixes {
+ public:
+  explicit Prefixes(size_t rows) : numbers_(rows * sizeof(uint64_t)) {}
+  uint64_t& operator[](size_t row) { return numbers_.as<uint64_t>()[row]; }
+
   bool exact = true;
+
+ private:
+  MutableBuffer numbers_;
 };
 
 // Texts often begin alike, so their numbers are taken from behind what all of them share.
 Result<Prefixes> text_prefixes(const Array& values) {
-  Prefixes result{std::vector<uint64_t>(values.length)};
+  Prefixes result(values.length);
   std::optional<std::string_view> first;
   for (size_t i = 0; i < values.length && !first; ++i)
     if (values.is_valid(i)) first = values.text(i);
@@ -65,7 +73,7 @@ Result<Prefixes> text_prefixes(const Array& values) {
       std::string_view rest = values.text(i).substr(shared);
       uint64_t bytes = 0;
       if (!rest.empty()) std::memcpy(&bytes, rest.data(), std::min<size_t>(rest.size(), 8));
-      result.of[i] = __builtin_bswap64(bytes) | (result.exact ? rest.size() : 0);
+      result[i] = __builtin_bswap64(bytes) | (result.exact ? rest.size() : 0);
     }
     return {};
   }));
@@ -77,26 +85,32 @@ Result<Prefixes> prefixes(const Array& values) {
     case Layout::Bytes32:
     case Layout::Bytes64: return text_prefixes(values);
     case Layout::Bits: {
-      Prefixes result{std::vector<uint64_t>(values.length)};
-      for (size_t i = 0; i < values.length; ++i) result.of[i] = values.bits[i];
+      Prefixes result(values.length);
+      for (size_t i = 0; i < values.length; ++i) result[i] = values.bits[i];
       return result;
     }
     case Layout::Dictionary: {
-      Prefixes entries = TRY(prefixes(*values.dictionary)), result{std::vector<uint64_t>(values.length), entries.exact};
+      Prefixes entries = TRY(prefixes(*values.dictionary)), result(values.length);
+      result.exact = entries.exact;
       visit_width(*byte_width(*values.type), [&]<class T>(T) {
         auto keys = values.as<T>();
         for (size_t i = 0; i < values.length; ++i)
-          if (values.is_valid(i)) result.of[i] = entries.of[keys[i]];
+          if (values.is_valid(i)) result[i] = entries[keys[i]];
         return true;
       });
       return result;
     }
     default: {
-      Prefixes result{std::vector<uint64_t>(values.length)};
+      Prefixes result(values.length);
+      Result<> done;
       result.exact = visit_number(*values.type, [&]<class T>(T) {
-        auto numbers = values.as<T>();
-        for (size_t i = 0; i < numbers.size(); ++i) result.of[i] = order_key(numbers[i]);
+        done = parallel_for(values.length, kGrain, [&, numbers = values.as<T>()](size_t begin, size_t end) -> Result<> {
+          for (size_t i = begin; i < end; ++i) result[i] = order_key(numbers[i]);
+          return {};
+        });
       });
+      TRY(std::move(done));
+      if (!result.exact) std::fill_n(&result[0], values.length, 0);
       return result;
     }
   }
@@ -155,6 +169,103 @@ Result<> sort_on_all_cores(std::vector<Row>& rows, const Less& less) {
   return {};
 }
 
+// A row by a number of the order of its value.
+template <class Number>
+struct [[gnu::packed]] Numbered {
+  Number number;
+  uint32_t position;
+};
+
+// Radix sort: by one byte after the other, from the lowest, without those that all rows have in common. The result is
+// in one of the two arrays.
+template <class Number>
+std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, std::span<Numbered<Number>> other) {
+  Number differing = 0;
+  for (auto row : rows) differing |= row.number ^ rows[0].number;
+  for (size_t shift = 0; shift < 8 * sizeof(Number) && differing >> shift; shift += 8) {
+    if ((differing >> shift) % 256 == 0) continue;
+    std::array<size_t, 256> places = {};
+    for (auto row : rows) ++places[row.number >> shift & 255];
+    size_t sum = 0;
+    for (size_t& place : places) sum += std::exchange(place, sum);
+    for (auto row : rows) other[places[row.number >> shift & 255]++] = row;
+    std::swap(rows, other);
+  }
+  return rows;
+}
+
+// The order of many rows whose numbers tell all. Splitters deal them out to buckets, which are sorted side by side;
+// nulls have one of their own.
+Result<std::vector<uint32_t>> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
+  const size_t buckets = std::min<size_t>(4 * compute_width(), 250), parts = buckets;
+  auto number = [&](size_t i) { return key.descending ? ~numbers[i] : numbers[i]; };
+  auto is_null = [&](size_t i) { return valid.present() && !valid[i]; };
+  std::vector<uint64_t> samples, splitters;
+  for (size_t i = 0; i < 32 * buckets; ++i)
+    if (size_t row = i * rows / (32 * buckets); !is_null(row)) samples.push_back(number(row));
+  std::ranges::sort(samples);
+  for (size_t i = 1; i < buckets && !samples.empty(); ++i) splitters.push_back(samples[i * samples.size() / buckets]);
+
+  struct Part {
+    std::vector<size_t> places;  // where its next row of each bucket belongs
+    uint64_t least = UINT64_MAX, most = 0;
+  };
+  std::vector<Part> all(parts);
+  MutableBuffer bucket_of(rows);
+  const size_t null_bucket = key.nulls_first ? 0 : buckets;
+  auto begin_of = [&](size_t part) { return part * rows / parts; };
+  TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t p = begin; p < end; ++p) {
+      Part part{std::vector<size_t>(buckets + 1)};
+      for (size_t i = begin_of(p); i < begin_of(p + 1); ++i) {
+        size_t bucket = null_bucket;
+        if (!is_null(i)) {
+          uint64_t value = number(i);
+          part.least = std::min(part.least, value);
+          part.most = std::max(part.most, value);
+          bucket = std::ranges::upper_bound(splitters, value) - splitters.begin() + key.nulls_first;
+        }
+        bucket_of.data()[i] = static_cast<uint8_t>(bucket);
+        ++part.places[bucket];
+      }
+      all[p] = std::move(part);
+    }
+    return {};
+  }));
+  std::vector<size_t> starts;
+  size_t sum = 0;
+  for (size_t b = 0; b <= buckets; ++b) {
+    starts.push_back(sum);
+    for (Part& part : all) sum += std::exchange(part.places[b], sum);
+  }
+  starts.push_back(sum);
+  uint64_t least = std::ranges::min(all, {}, &Part::least).least, most = std::ranges::max(all, {}, &Part::most).most;
+
+  std::vector<uint32_t> result(rows);
+  auto sort = [&]<class Number>(Number) -> Result<> {
+    using Row = Numbered<Number>;
+    MutableBuffer dealt(rows * sizeof(Row));
+    TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
+      for (size_t p = begin; p < end; ++p)
+        for (size_t i = begin_of(p); i < begin_of(p + 1); ++i)
+          dealt.as<Row>()[all[p].places[bucket_of.data()[i]]++] = {static_cast<Number>(number(i) - least),
+                                                                   static_cast<uint32_t>(i)};
+      return {};
+    }));
+    return parallel_for(buckets + 1, 1, [&](size_t begin, size_t end) -> Result<> {
+      for (size_t b = begin; b < end; ++b) {
+        std::span<Row> bucket(dealt.as<Row>() + starts[b], starts[b + 1] - starts[b]);
+        MutableBuffer other(bucket.size_bytes());
+        if (b != null_bucket) bucket = sorted_by_bytes(bucket, std::span(other.as<Row>(), bucket.size()));
+        std::ranges::transform(bucket, result.begin() + starts[b], [](Row row) { return row.position; });
+      }
+      return {};
+    });
+  };
+  TRY(most - least <= UINT32_MAX ? sort(uint32_t()) : sort(uint64_t()));
+  return result;
+}
+
 template <class Less>
 Result<std::vector<uint32_t>> sorted(std::vector<Row> rows, std::optional<size_t> limit, const Less& less) {
   if (limit && *limit < rows.size()) {
@@ -196,17 +307,19 @@ Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, st
 Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,
                                         std::optional<size_t> limit) {
   if (batch.num_rows > UINT32_MAX) return fail(kCompute, "more rows than can be sorted at once");
-  std::vector<Row> rows(batch.num_rows);
   if (keys.empty()) return fail(kCompute, "there is nothing to sort by");
   const SortKey& first = keys[0];
   const Array& column = *batch.columns[first.column];
   Prefixes values = TRY(prefixes(column));
   Bitmap valid = logical_validity(column);
+  if (values.exact && keys.size() == 1 && !limit && batch.num_rows >= 2 * kGrain)
+    return sorted_by_number(std::move(values), valid, batch.num_rows, first);
+  std::vector<Row> rows(batch.num_rows);
   TRY(parallel_for(rows.size(), kGrain, [&](size_t begin, size_t end) -> Result<> {
     for (size_t i = begin; i < end; ++i) {
       // Nulls are 0 or 2, all else is 1.
       bool null = column.type->id == TypeId::Null || (valid.present() && !valid[i]);
-      uint64_t value = null ? 0 : first.descending ? ~values.of[i] : values.of[i];
+      uint64_t value = null ? 0 : first.descending ? ~values[i] : values[i];
       rows[i] = Row(null ? (first.nulls_first ? 0 : 2) : 1) << 96 | Row(value) << 32 | i;
     }
     return {};

@@ -157,8 +157,7 @@ class SortStream final : public BatchStream {
           MergeStream merged(schema_, std::exchange(runs, {}), keys_);
           runs.push_back(TRY(spill(merged)));
         }
-        auto run = TRY(ordered(held));
-        held.clear();
+        auto run = TRY(ordered(std::exchange(held, {})));
         runs.push_back(context_.memory ? TRY(spill(*run)) : std::move(run));
         rows = bytes = 0;
         reserved_.release();
@@ -180,7 +179,7 @@ class SortStream final : public BatchStream {
       output_ = stream_of(schema_, {TRY(sorted(schema_, held, keys_, fetch_))});
       return {};
     }
-    if (!held.empty()) runs.push_back(TRY(ordered(held)));
+    if (!held.empty()) runs.push_back(TRY(ordered(std::move(held))));
     if (runs.size() == 1)
       output_ = std::move(runs[0]);
     else
@@ -194,8 +193,9 @@ class SortStream final : public BatchStream {
     return std::move(file).read();
   }
 
-  Result<BatchStreamPtr> ordered(std::span<const RecordBatch> held) const {
+  Result<BatchStreamPtr> ordered(std::vector<RecordBatch> held) const {
     RecordBatch rows = TRY(concat(schema_, held));
+    held.clear();  // sorting needs the memory
     auto order = TRY(sort_rows(rows, keys_, fetch_));
     size_t row_bytes = sliced_size(rows) / std::max<size_t>(rows.num_rows, 1) + 1;
     size_t length = std::clamp<size_t>(kBatchBytes / row_bytes, 1, context_.batch_size);

@@ -18,6 +18,11 @@ constexpr std::string_view kLookup = "page_lookup.tamber";
 constexpr std::string_view kPageRows = "batch_size";
 constexpr uint64_t kRowsOfPage = 4096;
 
+// Rows that are sorted come in batches of so many, and a column of them is worth a page of the file: then nothing has
+// to be gathered, which costs a copy.
+constexpr size_t kSortedRows = 65'536;
+constexpr uint64_t kGatheredBytes = 128 << 10;
+
 struct Page {
   ArrayPtr keys;  // search keys
   ArrayPtr rows;
@@ -164,7 +169,7 @@ ArrowSchemaPtr page_schema(const TypePtr& type) { return schema({field("values",
 // Takes the rows in their order, with sort keys in place of values.
 Result<> write_btree(BatchStream& rows, const TypePtr& type, const IndexFolder& into) {
   ArrowSchemaPtr columns = page_schema(type);
-  FileWriter pages = TRY(into.create(kPages, *columns));
+  FileWriter pages = TRY(into.create(kPages, *columns, {.column_cache_bytes = kGatheredBytes}));
   uint64_t written = 0, nulls = 0;
   std::vector<ArrayPtr> least = {make_nulls(type, 0)}, greatest = least;
   ArrayPtr last;
@@ -206,9 +211,11 @@ Result<> write_btree(BatchStream& rows, const TypePtr& type, const IndexFolder& 
 
 }  // namespace
 
-Result<> build_btree(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& context) {
+Result<> build_btree(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& given) {
   TypePtr type = indexed_type(rows.rows->schema()->fields[0]->type);
   if (!has_order(type)) return fail(kInvalidInput, "A scalar index can only be created on a non-nested field.");
+  TaskContext context = given;
+  context.batch_size = kSortedRows;
   auto sorted = TRY(sorted_for_index(rows.rows)->execute(context));
   return write_btree(*sorted, type, into);
 }
