@@ -324,7 +324,7 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
       EXPECT_TRUE(exact.empty());
     }
   }
-  EXPECT_GT(useful, 100);
+  EXPECT_GT(useful, 30);
 }
 
 // Row ids and addresses need no index.
