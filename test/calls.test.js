@@ -51,6 +51,7 @@ test('wrong arguments throw at the call', async (t) => {
     [() => tamber.tableCreateVectorIndex.call(table, { metric_type: 'X' }), Error, "Invalid argument error: Metric type 'X' is not supported"],
     [() => tamber.tableCreateVectorIndex.call(table, { num_partitions: 0 }), Error, 'num_partitions: must be > 0'],
     [() => tamber.tableDropIndex(), Error, /not implemented/],
+    [() => tamber.tableCleanupOldVersions.call(table, Infinity), Error, /internal error/],
     [() => tamber.tableSearch.call(table, { get _limit() { throw new RangeError('mine'); } }, true), RangeError, 'mine'],
   ];
   for (const [call, type, message] of cases)
@@ -60,7 +61,6 @@ test('wrong arguments throw at the call', async (t) => {
 test('what is not there yet says so', async (t) => {
   const table = await createTable(await connect(t), 't', [{ a: 1 }]);
   for (const call of [
-    () => tamber.tableCleanupOldVersions.call(table),
     () => tamber.tableCompactFiles.call(table, {}),
   ])
     await assert.rejects(call, /not supported yet/);

@@ -148,7 +148,19 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
 }
 
 Result<std::shared_ptr<HeldDirectory>> Versions::hold() const {
-  return TRY(store_->client().hold(versions_folder(base_)));
+  struct Held {
+    std::unique_ptr<HeldDirectory> folder;
+    FolderLock lock;
+  };
+  auto folder = TRY(store_->client().hold(versions_folder(base_)));
+  if (!folder) return nullptr;
+  auto held = std::make_shared<Held>(std::move(folder), TRY(FolderLock::share(versions_folder(base_))));
+  return std::shared_ptr<HeldDirectory>(held, held->folder.get());
+}
+
+Result<std::optional<FolderLock>> Versions::hold_alone() const {
+  if (!TRY(store_->client().hold(versions_folder(base_)))) return std::nullopt;
+  return FolderLock::alone(versions_folder(base_), std::chrono::seconds(5));
 }
 
 Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {

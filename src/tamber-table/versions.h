@@ -4,6 +4,7 @@
 // Whatever else lies there, files on their way and detached versions included, is passed over.
 #pragma once
 
+#include "platform/store/folder_lock.h"
 #include "tamber-table/manifest_file.h"
 
 namespace tamber {
@@ -51,8 +52,11 @@ class Versions {
 
   // The folder of the versions as it is now; null where the store has no such thing. kObjectNotFound when the table is
   // gone. Who looks at versions while holding it, and then publishes into it, can't hit another table that took this
-  // one's place meanwhile.
+  // one's place meanwhile, nor a number whose version was cleaned up. Don't hold it twice at a time, nor for long.
   Result<std::shared_ptr<HeldDirectory>> hold() const;
+  // The same for who takes versions away: there is nobody else who holds it. Nothing where that can't be had; kTimedOut
+  // when others don't let go.
+  Result<std::optional<FolderLock>> hold_alone() const;
   // The same for a table that is to be made, before its first file is written. If nothing comes of it, the folder goes.
   Result<std::shared_ptr<HeldDirectory>> begin() const;
 

@@ -17,6 +17,7 @@ inline constexpr ErrorKind kCreateDir{"CreateDir", "Unable to created tamber dat
                                       ErrorDomain::Database};
 inline constexpr ErrorKind kSchema{"Schema", "Schema Error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kRuntime{"Runtime", "Runtime error: {message}", ErrorDomain::Database};
+inline constexpr ErrorKind kTimeout{"Timeout", "Timeout error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kTamber{"Tamber", "tamber error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kNotSupported{"NotSupported", "TamberDBError: not supported: {message}",
                                          ErrorDomain::Database};

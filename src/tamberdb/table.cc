@@ -9,6 +9,7 @@
 #include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/commit/backoff.h"
+#include "tamber/commit/commit.h"
 #include "tamber/read/blobs.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/update.h"
@@ -75,6 +76,13 @@ Result<Scanner> scanner(const Dataset& dataset, const SearchRequest& request) {
   return scanner;
 }
 
+// Whether something is missing because others cleaned up the version that was read.
+bool was_cleaned_up(const Dataset& dataset, const Error& error) {
+  if (!is_not_found(error)) return false;
+  auto there = dataset.store()->exists(dataset.location().path);
+  return there && !*there;
+}
+
 }  // namespace
 
 std::string_view index_type_name(std::string_view type) {
@@ -88,7 +96,7 @@ Result<Dataset> Table::current() {
   std::unique_lock lock(mutex_);
   Dataset dataset = dataset_;
   auto now = std::chrono::steady_clock::now();
-  if (!check_interval_ || now - loaded_ < *check_interval_) return dataset;
+  if (pinned_ || !check_interval_ || now - loaded_ < *check_interval_) return dataset;
   lock.unlock();
   Dataset latest = TRY(reported(dataset.latest()));
   install(latest, dataset);
@@ -100,15 +108,31 @@ Result<Dataset> Table::current() {
 
 void Table::install(Dataset dataset, const Dataset& before) {
   std::lock_guard lock(mutex_);
+  if (pinned_) return;
   // Somebody else may have moved on further meanwhile. If nobody did, an older version is that of a new table, made in
   // the place of one that was dropped.
   if (dataset_.manifest() == before.manifest() || dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
 }
 
+void Table::pin(Dataset dataset, bool pinned) {
+  std::lock_guard lock(mutex_);
+  dataset_ = std::move(dataset);
+  pinned_ = pinned;
+  loaded_ = std::chrono::steady_clock::now();
+}
+
+Result<Dataset> Table::writable() {
+  {
+    std::lock_guard lock(mutex_);
+    if (pinned_) return fail(kInvalidInput, "table cannot be modified when a specific version is checked out");
+  }
+  return current();
+}
+
 template <class Write>
 Result<> Table::write(Write&& write) {
   std::lock_guard lock(writer_);
-  Dataset dataset = TRY(current());
+  Dataset dataset = TRY(writable());
   // It would fail in the end, but leave a folder that looks like a table.
   TRY(reported(dataset.check_not_dropped()));
   Backoff backoff;
@@ -118,7 +142,7 @@ Result<> Table::write(Write&& write) {
       install(*std::move(written), dataset);
       return {};
     }
-    bool retry = written.error().is(kRetryableCommitConflict);
+    bool retry = written.error().is(kRetryableCommitConflict) || was_cleaned_up(dataset, written.error());
     if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
     if (retry && attempt < kAttempts) backoff.wait();
     TRY(reported(dataset.check_not_dropped()));
@@ -129,6 +153,45 @@ Result<> Table::write(Write&& write) {
     if (!retry || attempt == kAttempts) return std::unexpected(database_error(written.error()));
   }
 }
+
+Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
+  std::lock_guard lock(writer_);
+  return reported(cleanup_old_versions(TRY(writable()), options));
+}
+
+Result<> Table::checkout(uint64_t version) {
+  pin(TRY(reported(TRY(current()).checkout(version))), true);
+  return {};
+}
+
+Result<> Table::checkout(const std::string& tag) { return checkout(TRY(reported(TRY(tags()).version(tag)))); }
+
+Result<> Table::checkout_latest() {
+  Dataset before = TRY(current());
+  Dataset latest = TRY(reported(before.latest()));
+  {
+    std::lock_guard lock(mutex_);
+    pinned_ = false;
+  }
+  install(std::move(latest), before);
+  return {};
+}
+
+Result<> Table::restore() {
+  std::lock_guard writer(writer_);
+  Dataset old = TRY(current());
+  {
+    std::lock_guard lock(mutex_);
+    if (!pinned_) return fail(kInvalidInput, "you must run checkout before running restore");
+  }
+  uint64_t newest = TRY(reported(old.latest_version()));
+  pin(TRY(reported(commit(old, {newest, op::Restore{old.version()}}))), false);
+  return {};
+}
+
+Result<std::vector<VersionInfo>> Table::versions() { return reported(TRY(current()).versions()); }
+
+Result<Tags> Table::tags() { return Tags(TRY(current())); }
 
 Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arrow(); }
 
@@ -150,12 +213,12 @@ Result<SearchRequest> Table::with_vector(const Schema& schema, SearchRequest req
   return request;
 }
 
-Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  Dataset dataset = TRY(reported(describe_blobs(TRY(current()))));
-  if (request.embedded_text) return search(TRY(reported(with_vector(*dataset.schema(), request))));
-  if (!request.vector || !request.text) return reported(TRY(scanner(dataset, request)).stream());
+// A plain search, or a hybrid one over a single version.
+Result<BatchStreamPtr> Table::start_search(const Dataset& current, const SearchRequest& request) const {
+  Dataset dataset = TRY(describe_blobs(current));
+  if (request.embedded_text) return start_search(current, TRY(with_vector(*dataset.schema(), request)));
+  if (!request.vector || !request.text) return TRY(scanner(dataset, request)).stream();
 
-  // Both look at the same version.
   SearchRequest vectors = request, texts = request;
   vectors.text.reset();
   texts.vector.reset();
@@ -166,17 +229,47 @@ Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
     return batches.empty() ? make_empty(stream->schema()) : concat(stream->schema(), batches);
   };
   Task<RecordBatch> matching(jobs(), [&] { return find(texts); });
-  RecordBatch by_vector = TRY(reported(find(vectors)));
-  RecordBatch by_text = TRY(reported(matching.wait()));
+  RecordBatch by_vector = TRY(find(vectors));
+  RecordBatch by_text = TRY(matching.wait());
   HybridOptions options{request.by_rank, request.reranker, request.limit, request.with_row_id};
-  RecordBatch ranked = TRY(reported(rank_together(query_text(*request.text), by_vector, by_text, options)));
+  RecordBatch ranked = TRY(rank_together(query_text(*request.text), by_vector, by_text, options));
   return stream_of(ranked.schema, {ranked});
 }
 
+// Nothing else may tell a table that others have cleaned up the version that it is at.
+template <class Read>
+std::invoke_result_t<Read, const Dataset&> Table::read(Read&& read) {
+  Dataset dataset = TRY(current());
+  auto result = read(dataset);
+  if (result || !was_cleaned_up(dataset, result.error())) return result;
+  TRY(dataset.check_not_dropped());
+  install(TRY(dataset.latest()), dataset);
+  return read(TRY(current()));
+}
+
+Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
+  return reported(start_search(TRY(current()), request));
+}
+
+Result<FoundRows> Table::find(const SearchRequest& request) {
+  bool running = false;
+  auto found = read([&](const Dataset& dataset) -> Result<FoundRows> {
+    running = false;
+    auto stream = TRY(start_search(dataset, request));
+    running = true;
+    return FoundRows{stream->schema(), TRY(collect(*stream))};
+  });
+  // Whatever ends a query that runs is a failure to read.
+  if (!found && running) return std::unexpected(database_error(Error(kIo, "", found.error().display())));
+  return reported(std::move(found));
+}
+
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
-  Scanner scanner{TRY(reported(describe_blobs(TRY(current()))))};
-  if (filter) scanner.filter = *filter;
-  return reported(scanner.count());
+  return reported(read([&](const Dataset& dataset) -> Result<uint64_t> {
+    Scanner scanner{TRY(describe_blobs(dataset))};
+    if (filter) scanner.filter = *filter;
+    return scanner.count();
+  }));
 }
 
 Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode) {

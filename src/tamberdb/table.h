@@ -1,9 +1,11 @@
-// A table as programs use it: always at its newest version.
+// A table as programs use it: at its newest version, unless told otherwise.
 #pragma once
 
 #include <chrono>
 
 #include "platform/runtime/work_queue.h"
+#include "tamber/commit/cleanup.h"
+#include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
 #include "tamber/write/index.h"
@@ -32,6 +34,11 @@ struct SearchRequest {
   bool by_rank = false;       // of a hybrid search: see HybridOptions
   RerankerPtr reranker = {};  // of a hybrid search: reciprocal rank fusion when not given
   bool with_row_id = false;
+};
+
+struct FoundRows {
+  ArrowSchemaPtr schema;
+  std::vector<RecordBatch> batches;
 };
 
 struct VectorIndexRequest {
@@ -65,6 +72,7 @@ class Table {
 
   Result<ArrowSchemaPtr> schema();
   Result<BatchStreamPtr> search(const SearchRequest& request);
+  Result<FoundRows> find(const SearchRequest& request);  // the same at once
   Result<uint64_t> count_rows(const std::optional<std::string>& filter);
 
   // The table's embedding functions compute the columns that are theirs; rows come without these.
@@ -86,6 +94,20 @@ class Table {
   // Nothing when there is no index of that name.
   Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
 
+  // Removes versions older than the one that reads see now, and what only they needed. No write through this table runs
+  // meanwhile.
+  Result<RemovalStats> clean_up(const CleanupOptions& options);
+
+  // Time travel: from now on reads see this version, whatever is written, and writes through this table are refused.
+  Result<> checkout(uint64_t version);
+  Result<> checkout(const std::string& tag);
+  // Back to the newest version, or on to it.
+  Result<> checkout_latest();
+  // Makes the version that is checked out the newest one, as one more version, and goes on from there.
+  Result<> restore();
+  Result<std::vector<VersionInfo>> versions();  // ascending
+  Result<Tags> tags();
+
   // The version that reads see now.
   Result<Dataset> current();
 
@@ -94,10 +116,15 @@ class Table {
   WorkQueue& reads() { return store_->calls(); }
 
  private:
+  template <class Read>
+  std::invoke_result_t<Read, const Dataset&> read(Read&& read);
   template <class Write>
   Result<> write(Write&& write);
   void install(Dataset dataset, const Dataset& before);
   Result<SearchRequest> with_vector(const Schema& schema, SearchRequest request) const;
+  Result<BatchStreamPtr> start_search(const Dataset& current, const SearchRequest& request) const;
+  Result<Dataset> writable();
+  void pin(Dataset dataset, bool pinned);
 
   const std::string name_;
   const std::optional<std::chrono::nanoseconds> check_interval_;
@@ -107,6 +134,7 @@ class Table {
 
   std::mutex mutex_;  // for what follows; never held while reading or writing
   Dataset dataset_;
+  bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
   std::mutex writer_;  // held by the one that writes

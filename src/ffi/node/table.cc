@@ -87,11 +87,8 @@ Result<napi_value> table_search(Call& call) {
     request.vector = std::move(numbers);
   }
   return call.start(table->reads(), [table, request = std::move(request), copy]() -> Result<Answer> {
-    auto stream = TRY(table->search(request));
-    auto batches = collect(*stream);
-    // Whatever ends a query that runs is a failure to read.
-    if (!batches) return std::unexpected(db::database_error(Error(kIo, "", batches.error().display())));
-    return bytes(TRY(write_ipc_file(stream->schema(), *batches)), copy);
+    auto found = TRY(table->find(request));
+    return bytes(TRY(write_ipc_file(found.schema, found.batches)), copy);
   });
 }
 
@@ -172,11 +169,28 @@ Result<napi_value> table_merge_insert(Call& call) {
 }
 
 Result<napi_value> table_cleanup_old_versions(Call& call) {
-  TRY(call.table());
-  double minutes = 20'160;
-  if (call.count() > 0 && type_of(call.env(), call[0]) == napi_number) minutes = TRY(to_number(call.env(), call[0]));
+  auto table = TRY(call.table());
+  // What is of another kind counts as not given.
+  auto is = [&](size_t i, napi_valuetype type) { return i < call.count() && type_of(call.env(), call[i]) == type; };
+  double minutes = is(0, napi_number) ? TRY(to_number(call.env(), call[0])) : 20'160;
+  if (std::isnan(minutes)) minutes = 0;
   if (std::abs(std::trunc(minutes)) > 153'722'867'280'912.0) return fail(kInternalFailure, "the age is out of range");
-  return not_yet(call);
+  CleanupOptions options{.older_than = std::chrono::minutes(static_cast<int64_t>(minutes)),
+                         .delete_unverified = is(1, napi_boolean) && TRY(call.flag(1)),
+                         .error_if_tagged_old_versions = is(2, napi_boolean) && TRY(call.flag(2))};
+  return call.start(table->writes(), [table, options]() -> Result<Answer> {
+    auto removed = TRY(table->clean_up(options));
+    return [table, removed](napi_env env) {
+      napi_value result = nullptr, metrics = nullptr;
+      napi_create_object(env, &result);
+      napi_create_object(env, &metrics);
+      napi_set_named_property(env, metrics, "bytesRemoved", number(static_cast<double>(removed.bytes_removed))(env));
+      napi_set_named_property(env, metrics, "oldVersions", number(static_cast<double>(removed.old_versions))(env));
+      napi_set_named_property(env, result, "metrics", metrics);
+      napi_set_named_property(env, result, "newTable", handle(table)(env));
+      return result;
+    };
+  });
 }
 
 Result<napi_value> table_compact_files(Call& call) {

@@ -70,6 +70,12 @@ bool is_letter(char32_t c) {
   }
 }
 
+bool is_numeral(char32_t c) {
+  if (c < 0x80) return c >= '0' && c <= '9';
+  auto category = utf8proc_category(static_cast<utf8proc_int32_t>(c));
+  return category == UTF8PROC_CATEGORY_ND || category == UTF8PROC_CATEGORY_NL || category == UTF8PROC_CATEGORY_NO;
+}
+
 char32_t to_lower(char32_t c) {
   if (c < 0x80) return ascii_lower(static_cast<char>(c));
   return utf8proc_tolower(static_cast<utf8proc_int32_t>(c));

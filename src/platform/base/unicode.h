@@ -17,6 +17,8 @@ size_t find_character(std::string_view text, size_t index);
 bool is_white_space(char32_t character);
 // Letters of all scripts, and the marks that belong to them.
 bool is_letter(char32_t character);
+// Digits and other numerals of all scripts.
+bool is_numeral(char32_t character);
 
 // Character by character, so that "ß" stays one.
 char32_t to_lower(char32_t character);

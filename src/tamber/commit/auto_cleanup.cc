@@ -4,7 +4,9 @@
 
 #include <charconv>
 
+#include "platform/base/log.h"
 #include "tamber-core/duration.h"
+#include "tamber/commit/cleanup.h"
 
 namespace tamber {
 namespace {
@@ -17,6 +19,15 @@ Result<uint64_t> parse_interval(std::string_view text) {
   if (error == std::errc::result_out_of_range) return fail(kCleanup, "number too large to fit in target type");
   if (error != std::errc() || end != text.data() + text.size()) return fail(kCleanup, "invalid digit found in string");
   return value;
+}
+
+Result<std::optional<RemovalStats>> clean_up(const Dataset& before, const Manifest& published) {
+  auto age = TRY(cleanup_due(published));
+  if (!age) return std::nullopt;
+  CleanupOptions options{.older_than = std::chrono::ceil<std::chrono::seconds>(*age),
+                         .error_if_tagged_old_versions = false};
+  if (!TRY(has_old_versions(before, options.older_than))) return RemovalStats();
+  return TRY(cleanup_old_versions(before, options));
 }
 
 }  // namespace
@@ -35,6 +46,16 @@ Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& publ
                                       every.error().message()));
   if (*every == 0 || published.version % *every != 0) return std::nullopt;
   return *age;
+}
+
+void clean_up_after_commit(const Dataset& before, const Manifest& published) {
+  constexpr std::string_view kTarget = "tamber::io::commit";
+  auto done = clean_up(before, published);
+  if (!done)
+    log(LogLevel::Error, kTarget, "Error encountered during auto_cleanup_hook: {}", done.error().display());
+  else if (*done)
+    log(LogLevel::Info, kTarget, "Auto cleanup triggered: RemovalStats {{ bytes_removed: {}, old_versions: {} }}",
+        (*done)->bytes_removed, (*done)->old_versions);
 }
 
 }  // namespace tamber

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/backoff.h"
@@ -15,8 +14,6 @@
 namespace tamber {
 namespace {
 
-constexpr std::string_view kTarget = "tamber::io::commit";
-
 struct Published {
   ManifestLocation location;
   std::shared_ptr<const Transaction> transaction;
@@ -26,6 +23,14 @@ std::unexpected<Error> dropped(const StorePath& base) {
   return fail(kDatasetNotFound, base.text(), "the table was dropped");
 }
 
+// Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
+// version the question does not arise.
+std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
+  return fail(
+      kRetryableCommitConflict, std::to_string(version),
+      fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
+}
+
 // What others made of the table after a version, oldest first.
 Result<std::vector<Published>> published_after(const Dataset& known) {
   auto locations = TRY(known.place()->versions.list(known.version()));
@@ -33,20 +38,13 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
   if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))
     return dropped(known.base());
 
-  // Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
-  // version the question does not arise.
-  auto unknown = [](uint64_t version, const Error& why) {
-    return fail(
-        kRetryableCommitConflict, std::to_string(version),
-        fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
-  };
   std::vector<ManifestLocation> newer;
   for (auto& location : locations) {
     // A listing may miss a file that comes while it runs, and still have a later one.
     while (known.version() + 1 + newer.size() < location.version) {
       uint64_t missed = known.version() + 1 + newer.size();
       auto found = known.place()->versions.find(missed, known.location().scheme);
-      if (!found && is_not_found(found.error())) return unknown(missed, found.error());
+      if (!found && is_not_found(found.error())) return unknown_change(missed, found.error());
       newer.push_back(TRY(std::move(found)));
     }
     if (location.version > known.version()) newer.push_back(location);
@@ -56,7 +54,7 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
         auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
         if (!transaction &&
             (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
-          return unknown(newer[i].version, transaction.error());
+          return unknown_change(newer[i].version, transaction.error());
         auto made_it = TRY(std::move(transaction));
         return Published{newer[i], std::move(made_it)};
       });
@@ -158,15 +156,6 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
                   std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)), *std::move(location)});
 }
 
-void clean_up(const Dataset& before, const Manifest& published) {
-  auto& session = *before.session();
-  if (!session.clean_up) return;
-  auto due = cleanup_due(published);
-  Result<> done = due ? Result<>() : std::unexpected(due.error());
-  if (due && *due) done = session.clean_up(before, **due);
-  if (!done) log(LogLevel::Error, kTarget, "Error encountered during auto_cleanup_hook: {}", done.error().display());
-}
-
 Result<> check_format(const Manifest& manifest, const Transaction& transaction, const CommitOptions& options) {
   if (!options.storage_version || std::holds_alternative<op::Overwrite>(transaction.operation)) return {};
   // A table may name its format in other words: "stable", "0.3".
@@ -185,8 +174,12 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 
   // The version that the writer saw. Without one the handle's has to do.
   Dataset newest = dataset;
-  if (original.read_version && original.read_version != dataset.version())
-    newest = TRY(dataset.checkout(original.read_version));
+  if (original.read_version && original.read_version != dataset.version()) {
+    auto seen = dataset.checkout(original.read_version);
+    if (!seen && (is_not_found(seen.error()) || seen.error().is(kDatasetNotFound)))
+      return unknown_change(original.read_version, seen.error());
+    newest = TRY(std::move(seen));
+  }
   Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
 
   std::string transaction_file;
@@ -234,8 +227,9 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     NextVersion next = TRY(version_after(newest, transaction, options));
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
+    held.reset();
     if (made) {
-      clean_up(newest, *made->manifest());
+      clean_up_after_commit(newest, *made->manifest());
       return *std::move(made);
     }
     backoff.wait();
@@ -273,6 +267,10 @@ Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOpt
   if (transaction.blobs) return fail(kNotSupported, "blob columns");
   auto folder = options.folder ? options.folder : TRY(place->versions.begin());
   std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
+  // Others may have made it meanwhile, and cleaned up its first version.
+  auto held = place->versions.hold();
+  if (!held && is_not_found(held.error())) return dropped(place->base);
+  if (TRY(std::move(held)) && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
   NextVersion first =
       TRY(next_version(transaction, nullptr, {},
                        {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));

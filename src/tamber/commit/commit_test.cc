@@ -370,20 +370,5 @@ TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
   }
 }
 
-TEST_F(Commit, CleansUpWhenTheTableAsksForIt) {
-  std::vector<uint64_t> cleaned;
-  CreateOptions options;
-  options.open.session = std::make_shared<Session>();
-  options.open.session->clean_up = [&](const Dataset& table, std::chrono::nanoseconds older_than) -> Result<> {
-    EXPECT_EQ(older_than, std::chrono::hours(2));
-    cleaned.push_back(table.version());
-    return fail(kIo, "which changes nothing");
-  };
-  Metadata config = {{"tamber.auto_cleanup.interval", "3"}, {"tamber.auto_cleanup.older_than", "2h"}};
-  auto table = commit(uri_, {0, op::Overwrite{{}, schema_of({0}), config}}, options).value();
-  for (int i = 0; i < 6; ++i) table = append(table, "a").value();
-  EXPECT_EQ(cleaned, (std::vector<uint64_t>{2, 5}));  // versions 3 and 6 ask for it
-}
-
 }  // namespace
 }  // namespace tamber

@@ -1,11 +1,6 @@
 // Writers in processes of their own: killed at every moment, and many at once.
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/ptrace.h>
-#include <sys/syscall.h>
-#include <sys/user.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -28,61 +23,6 @@ TEST_F(Processes, DISABLED_WriteStepByStep) {
     if (!table || write(log, ".", 1) != 1) _exit(1);
   }
   _exit(0);
-}
-
-bool changes_files(const user_regs_struct& call) {
-  switch (call.orig_rax) {
-    case SYS_openat: return call.rdx & (O_WRONLY | O_RDWR | O_CREAT);
-    case SYS_write:
-    case SYS_pwrite64:
-    case SYS_writev:
-    case SYS_rename:
-    case SYS_renameat:
-    case SYS_renameat2:
-    case SYS_link:
-    case SYS_linkat:
-    case SYS_unlink:
-    case SYS_unlinkat:
-    case SYS_mkdir:
-    case SYS_mkdirat:
-    case SYS_ftruncate:
-    case SYS_fallocate:
-    case SYS_fsync:
-    case SYS_fdatasync: return true;
-    default: return false;
-  }
-}
-
-// Lets a traced process run up to its n-th call that may change files, and kills it there. Whether it came so far.
-bool kill_at(pid_t child, int n) {
-  int status;
-  waitpid(child, &status, 0);
-  ptrace(PTRACE_SETOPTIONS, child, 0, PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACECLONE | PTRACE_O_EXITKILL);
-  ptrace(PTRACE_SYSCALL, child, 0, 0);
-  for (int seen = 0;;) {
-    pid_t thread = waitpid(-1, &status, __WALL | __WNOTHREAD);
-    if (thread < 0) return false;
-    if (WIFEXITED(status) || WIFSIGNALED(status)) {
-      if (thread == child) return false;
-      continue;
-    }
-    int signal = WSTOPSIG(status);
-    if (signal == (SIGTRAP | 0x80)) {
-      user_regs_struct registers;
-      ptrace(PTRACE_GETREGS, thread, 0, &registers);
-      bool entry = static_cast<long>(registers.rax) == -ENOSYS;
-      if (entry && changes_files(registers) && ++seen == n) {
-        kill(child, SIGKILL);
-        while (waitpid(child, &status, __WALL) == child && !WIFSIGNALED(status)) {
-        }
-        return true;
-      }
-      signal = 0;
-    } else if (signal == SIGTRAP || signal == SIGSTOP) {
-      signal = 0;
-    }
-    ptrace(PTRACE_SYSCALL, thread, 0, signal);
-  }
 }
 
 // What a writer killed at its n-th change of files leaves behind. False when it was done before.

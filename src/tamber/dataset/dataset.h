@@ -2,7 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
 
 #include "tamber-core/cache.h"
 #include "tamber-io/registry.h"
@@ -17,11 +16,6 @@ struct Transaction;
 // What the tables of a connection share. Any thread may use it.
 struct Session {
   std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>();
-
-  // Removes what only versions older than that need, and none that comes after the one given. Called after commits as a
-  // table's settings ask for it, with the version before: others still read that. Its failure is logged and changes
-  // nothing. Null: old versions stay.
-  std::function<Result<>(const Dataset&, std::chrono::nanoseconds older_than)> clean_up = {};
 };
 using SessionPtr = std::shared_ptr<Session>;
 

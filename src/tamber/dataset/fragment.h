@@ -86,6 +86,9 @@ class FileFragment {
   // `projection` is a part of the table's schema; it may be empty when row ids or addresses are wanted.
   Result<FragmentReader> open(const Schema& projection, const FragmentReadOptions& options = {}) const;
 
+  // Adds the bytes that the pages of each column take in the data files to the fields that `sizes` has already.
+  Result<> add_storage_sizes(std::map<int32_t, uint64_t>& sizes) const;
+
   // The fragment's record with these rows deleted too, for a transaction; nothing when no row is left. Writes the new
   // deletion file.
   Result<std::optional<Fragment>> delete_rows(std::span<const uint32_t> offsets) const;

@@ -217,6 +217,14 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   return reader;
 }
 
+Result<> FileFragment::add_storage_sizes(std::map<int32_t, uint64_t>& sizes) const {
+  ScanScheduler scheduler(dataset_.store());
+  for (auto& file : record_->files)
+    if (auto opened = TRY(open_file(*this, file, *dataset_.schema(), scheduler, 0)))
+      opened->reader.add_storage_sizes(opened->projection.columns, sizes);
+  return {};
+}
+
 Result<uint64_t> FileFragment::physical_rows() const {
   if (dataset_.manifest()->writer_version && record_->physical_rows) return *record_->physical_rows;
   if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));

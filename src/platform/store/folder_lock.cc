@@ -1,0 +1,68 @@
+#include "platform/store/folder_lock.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include "platform/runtime/stop.h"
+
+namespace tamber::platform {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+enum class Taken { Yes, Busy, NoLocksHere };
+
+Result<Descriptor> open_folder(const StorePath& path) {
+  Descriptor folder(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder) return std::unexpected(file_error(path, "opening the directory", errno));
+  return folder;
+}
+
+Result<Taken> take(const Descriptor& folder, int kind, Clock::time_point last) {
+  while (::flock(folder.get(), kind | LOCK_NB) != 0) {
+    if (errno == EINTR) continue;
+    if (errno != EWOULDBLOCK) return Taken::NoLocksHere;
+    if (Clock::now() >= last) return Taken::Busy;
+    TRY(pause(std::chrono::milliseconds(1)));
+  }
+  return Taken::Yes;
+}
+
+}  // namespace
+
+// Whoever comes passes a gate first, the lock on the folder above, and leaves it open behind him. Who wants the folder
+// alone closes it while he waits: with many writers, there would never be a moment without any.
+
+Result<FolderLock> FolderLock::share(const StorePath& path) {
+  auto last = Clock::now() + std::chrono::seconds(10);
+  Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
+  TRY(take(gate, LOCK_SH, last));
+  TRY(take(folder, LOCK_SH, last));
+  return FolderLock(path, std::move(folder));
+}
+
+Result<std::optional<FolderLock>> FolderLock::alone(const StorePath& path, std::chrono::milliseconds patience) {
+  auto last = Clock::now() + patience;
+  Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
+  for (const Descriptor* one : {&gate, &folder}) {
+    Taken taken = TRY(take(*one, LOCK_EX, last));
+    if (taken == Taken::NoLocksHere) return std::nullopt;
+    if (taken == Taken::Busy) return fail(kTimedOut, "others don't let go of " + file_name(path));
+  }
+  return FolderLock(path, std::move(folder));
+}
+
+Result<> FolderLock::remove(std::string_view name) const {
+  if (::unlinkat(folder_.get(), std::string(name).c_str(), 0) == 0) return {};
+  return std::unexpected(file_error(path_.child(name), "removing", errno));
+}
+
+Result<> FolderLock::sync() const {
+  // Some file systems have nothing to sync in a directory and say so.
+  if (::fsync(folder_.get()) == 0 || errno == EINVAL) return {};
+  return std::unexpected(file_error(path_, "syncing the directory", errno));
+}
+
+}  // namespace tamber::platform

@@ -1,0 +1,32 @@
+// Shared and exclusive locks on a folder of the local file system, among all threads and processes.
+#pragma once
+
+#include <chrono>
+#include <optional>
+
+#include "platform/store/file.h"
+
+namespace tamber::platform {
+
+// Many may share a folder, or one has it alone. A lock goes with its object, and with a process that is killed.
+class FolderLock {
+ public:
+  // Waits for whoever has the folder alone; but not for good, since that may be a process that was halted.
+  static Result<FolderLock> share(const StorePath& folder);
+  // Nobody new gets a share while this waits. kTimedOut when those who have one keep it for longer than `patience`.
+  // Nothing where the file system knows no such locks.
+  static Result<std::optional<FolderLock>> alone(const StorePath& folder, std::chrono::milliseconds patience);
+
+  // Removes a file from the folder as it was when it was locked, whatever has its name now.
+  Result<> remove(std::string_view name) const;
+  // What was removed stays removed after a power cut.
+  Result<> sync() const;
+
+ private:
+  FolderLock(StorePath path, Descriptor folder) : path_(std::move(path)), folder_(std::move(folder)) {}
+
+  StorePath path_;
+  Descriptor folder_;
+};
+
+}  // namespace tamber::platform

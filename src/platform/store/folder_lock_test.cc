@@ -1,0 +1,65 @@
+#include "platform/store/folder_lock.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "platform/base/random.h"
+#include "platform/runtime/stop.h"
+#include "platform/store/client.h"
+
+namespace tamber::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(FolderLock, IsSharedByManyOrHadByOne) {
+  std::string name = fmt::format("{}/{}/versions", testing::TempDir(), make_uuid_text());
+  std::filesystem::create_directories(name);
+  std::ofstream(name + "/1") << "x";
+  StorePath path = path_of_file(name).value();
+  {
+    auto first = FolderLock::share(path), second = FolderLock::share(path);
+    ASSERT_TRUE(first && second);
+    EXPECT_TRUE(FolderLock::alone(path, 5ms).error().is(kTimedOut));
+  }
+  std::atomic<int> inside = 0;
+  std::atomic<bool> done = false;
+  {
+    // However many come and go, who wants it alone gets it.
+    std::vector<std::jthread> others;
+    for (int i = 0; i < 8; ++i)
+      others.emplace_back([&] {
+        while (!done) {
+          auto shared = FolderLock::share(path);
+          ++inside;
+          std::this_thread::sleep_for(2ms);
+          --inside;
+        }
+      });
+    for (int i = 0; i < 20; ++i) {
+      auto alone = FolderLock::alone(path, 5s);
+      EXPECT_TRUE(alone && *alone);
+      EXPECT_EQ(inside, 0);
+      std::this_thread::sleep_for(1ms);
+      EXPECT_EQ(inside, 0);
+    }
+    done = true;
+  }
+
+  // What takes the folder's place is out of reach.
+  auto alone = FolderLock::alone(path, 0ms).value();
+  std::filesystem::rename(name, name + "-old");
+  std::filesystem::create_directories(name);
+  std::ofstream(name + "/1") << "y";
+  EXPECT_TRUE(alone->remove("1") && alone->sync());
+  EXPECT_TRUE(std::filesystem::exists(name + "/1"));
+  EXPECT_TRUE(alone->remove("1").error().is(kObjectNotFound));
+  std::filesystem::remove_all(std::filesystem::path(name).parent_path());
+}
+
+}  // namespace
+}  // namespace tamber::platform

@@ -1,0 +1,291 @@
+#include "tamber/commit/cleanup.h"
+
+#include <fmt/ranges.h>
+
+#include <charconv>
+#include <set>
+#include <unordered_set>
+
+#include "platform/runtime/concurrent.h"
+#include "tamber-table/deletion_file.h"
+#include "tamber-table/transaction.h"
+#include "tamber/dataset/tags.h"
+
+namespace tamber {
+namespace {
+
+using Time = std::chrono::sys_time<std::chrono::nanoseconds>;
+
+// A file that no version names, yet or any longer, may belong to a write that still runs, up to this age.
+constexpr std::chrono::days kLongestWrite{7};
+// What a writer may take from looking at the versions to publishing the next, where nothing keeps others from removing
+// versions meanwhile.
+constexpr std::chrono::minutes kLongestCommit{10};
+
+// Files below the table's folder, "data/x.tamber"; of an index its folder.
+using FileNames = std::unordered_set<std::string>;
+
+void add_files(const Fragment& fragment, FileNames& names) {
+  for (const DataFile& file : fragment.files) names.insert("data/" + file.path);
+  if (fragment.deletion_file) names.insert(deletion_file_path({}, fragment.id, *fragment.deletion_file).text());
+  if (fragment.row_id_meta)
+    if (auto* file = std::get_if<ExternalFile>(&*fragment.row_id_meta)) names.insert("data/" + file->path);
+}
+
+// `known`: fragments whose files are among the names already, which saves most of the work for versions in a row.
+void add_files(const ManifestFile& version, const FragmentList& known, FileNames& names) {
+  auto before = known->begin();
+  for (const Fragment& fragment : *version.manifest.fragments) {
+    while (before != known->end() && before->id < fragment.id) ++before;
+    if (before == known->end() || !(*before == fragment)) add_files(fragment, names);
+  }
+  if (version.manifest.transaction_file) names.insert("_transactions/" + *version.manifest.transaction_file);
+  for (const IndexMetadata& index : version.indices) names.insert("_indices/" + to_text(index.uuid));
+}
+
+bool is_uuid(std::string_view text) {
+  if (text.size() != 36) return false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    bool dash = i == 8 || i == 13 || i == 18 || i == 23;
+    if (dash ? text[i] != '-' : !std::string_view("0123456789abcdef").contains(text[i])) return false;
+  }
+  return true;
+}
+
+Result<Time> cut_off(std::chrono::seconds age) {
+  constexpr std::chrono::seconds most = std::chrono::years(250'000), farthest = std::chrono::years(250);
+  if (age > most || age < -most) return fail(kCleanup, "the age of old versions is outside the calendar");
+  return Time(std::chrono::system_clock::now()) - std::clamp(age, -farthest, farthest);
+}
+
+class Cleanup {
+ public:
+  Cleanup(const Dataset& dataset, const CleanupOptions& options, Time before)
+      : dataset_(dataset), store_(*dataset.store()), options_(options), before_(before) {}
+
+  Result<RemovalStats> run() {
+    TRY(start());
+    auto versions = TRY(dataset_.place()->versions.list());
+    for (auto& location : TRY(detached())) versions.push_back(std::move(location));
+    TRY(look_at(versions));
+    if (options_.error_if_tagged_old_versions) TRY(check_tags());
+    RemovalStats stats;
+    if (!known_.old.empty() && !TRY(remove_versions(stats))) return stats;
+    TRY(remove_files(stats));
+    return stats;
+  }
+
+  Result<bool> any_old() {
+    TRY(start());
+    std::optional<ManifestName> oldest;
+    for (auto& text : TRY(store_.read_directory(versions_folder())))
+      if (auto name = parse_manifest_name(text); name && (!oldest || name->version < oldest->version))
+        if (name->version < first_kept_ && !is_tagged(name->version)) oldest = name;
+    if (!oldest) return false;
+    auto summary = read_manifest_summary(store_, manifest_path(dataset_.base(), oldest->version, oldest->scheme));
+    if (!summary && !is_not_found(summary.error())) return std::unexpected(std::move(summary).error());
+    return !summary || is_old(oldest->version, summary->timestamp);
+  }
+
+ private:
+  // What is known of some versions.
+  struct Survey {
+    FileNames needed;    // by versions that stay
+    FileNames released;  // by versions that go
+    std::vector<ManifestLocation> old;
+    std::set<uint64_t> seen;
+    std::set<uint64_t> spared;  // only because of their tags
+  };
+
+  Result<> start() {
+    // A version without successors is no measure for others.
+    first_kept_ = is_detached(dataset_.version()) ? TRY(dataset_.latest_version()) : dataset_.version();
+    tagged_ = TRY(Tags(dataset_).list());
+    return {};
+  }
+
+  StorePath versions_folder() const { return dataset_.base().child("_versions"); }
+
+  bool is_tagged(uint64_t version) const {
+    return std::ranges::any_of(tagged_, [&](auto& tag) { return tag.second.version == version; });
+  }
+  bool is_old(uint64_t version, uint64_t timestamp) const {
+    return version < first_kept_ && Time(std::chrono::nanoseconds(timestamp)) < before_;
+  }
+
+  // They follow no other version, and only who knows their number can say whether he still needs them.
+  Result<std::vector<ManifestLocation>> detached() const {
+    std::vector<ManifestLocation> found;
+    for (auto& name : TRY(store_.read_directory(versions_folder()))) {
+      if (!name.starts_with('d')) continue;
+      uint64_t version = 0;
+      auto [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), version);
+      if (is_detached(version) && std::string_view(end) == ".manifest")
+        found.push_back({.version = version, .path = versions_folder().child(name)});
+    }
+    return found;
+  }
+
+  Result<> look_at(const std::vector<ManifestLocation>& versions) {
+    size_t width = std::min(store_.traits().at_once, versions.size());
+    auto parts = TRY(load_all(width, width, [&](size_t i) {
+      size_t begin = versions.size() * i / width, end = versions.size() * (i + 1) / width;
+      return look_at(std::span(versions).subspan(begin, end - begin));
+    }));
+    for (Survey& part : parts) {
+      known_.needed.merge(part.needed);
+      known_.released.merge(part.released);
+      std::ranges::move(part.old, std::back_inserter(known_.old));
+      known_.seen.merge(part.seen);
+      known_.spared.merge(part.spared);
+    }
+    return {};
+  }
+
+  Result<Survey> look_at(std::span<const ManifestLocation> versions) const {
+    Survey survey;
+    FragmentList none = std::make_shared<const std::vector<Fragment>>(), needed = none, released = none;
+    for (const ManifestLocation& location : versions) {
+      auto read = read_manifest(store_, location.path, location.size);
+      if (!read && is_not_found(read.error())) continue;  // another cleanup was faster
+      ManifestFile version = TRY(std::move(read));
+      // What is new in them may be files.
+      TRY(version.manifest.check_readable());
+      TRY(version.manifest.check_writable());
+      uint64_t number = version.manifest.version;
+      bool old = is_old(number, version.manifest.timestamp), goes = old && !is_tagged(number);
+      survey.seen.insert(number);
+      if (old && !goes) survey.spared.insert(number);
+      if (goes) survey.old.push_back(location);
+      FragmentList& known = goes ? released : needed;
+      add_files(version, known, goes ? survey.released : survey.needed);
+      known = version.manifest.fragments;
+    }
+    return survey;
+  }
+
+  Result<> check_tags() const {
+    std::vector<std::string> tags;
+    for (auto& [name, tag] : tagged_)
+      if (known_.spared.contains(tag.version)) tags.push_back(fmt::format("{:?}: {}", name, tag.version));
+    if (tags.empty()) return {};
+    return fail(kCleanup, fmt::format("{} tagged version(s) have been marked for cleanup. Either set "
+                                      "`error_if_tagged_old_versions=false` or delete the following tag(s) to enable "
+                                      "cleanup: {{{}}}",
+                                      tags.size(), fmt::join(tags, ", ")));
+  }
+
+  // Before any file goes, so that every version that is left is whole, also after a crash in between. What that leaves
+  // of files goes once no write can need them. False when all files have to wait for that.
+  Result<bool> remove_versions(RemovalStats& stats) {
+    // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
+    auto alone = TRY(dataset_.place()->versions.hold_alone());
+    TRY(dataset_.check_not_dropped());
+    tagged_ = TRY(Tags(dataset_).list());
+    std::vector<ManifestLocation> old, others;
+    for (ManifestLocation& location : std::exchange(known_.old, {}))
+      (is_tagged(location.version) ? others : old).push_back(std::move(location));
+    for (ManifestLocation& location : TRY(dataset_.place()->versions.list(first_kept_)))
+      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
+    for (ManifestLocation& location : TRY(detached()))
+      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
+    TRY(look_at(others));
+
+    auto remove = [&](size_t i) -> Result<uint64_t> {
+      TRY(removed(alone ? alone->remove(old[i].path.name()) : store_.remove(old[i].path)));
+      return old[i].size.value_or(0);
+    };
+    for (uint64_t bytes : TRY(load_all(old.size(), alone ? 1 : store_.traits().at_once, remove)))
+      stats.bytes_removed += bytes;
+    stats.old_versions = old.size();
+    if (!alone) return !TRY(restores_any(old));
+    TRY(alone->sync());
+    return true;
+  }
+
+  // Who restores a version writes down that he will before he looks whether it is there.
+  Result<bool> restores_any(const std::vector<ManifestLocation>& versions) const {
+    std::vector<std::string> running = TRY(store_.read_directory(dataset_.base().child("_transactions")));
+    std::erase_if(running, [&](auto& name) {
+      return known_.needed.contains("_transactions/" + name) || known_.released.contains("_transactions/" + name);
+    });
+    auto found = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<bool> {
+      auto transaction = read_transaction(store_, dataset_.base(), running[i]);
+      auto* restore = transaction ? std::get_if<op::Restore>(&transaction->operation) : nullptr;
+      return restore && std::ranges::count(versions, restore->version, &ManifestLocation::version);
+    }));
+    return std::ranges::count(found, true) > 0;
+  }
+
+  Result<> remove_files(RemovalStats& stats) const {
+    constexpr std::string_view folders[] = {"_versions", "data", "_deletions", "_transactions", "_indices"};
+    auto settled = Time(std::chrono::system_clock::now()) - kLongestWrite;
+    std::vector<ObjectInfo> garbage;
+    for (std::string_view folder : folders) {
+      StorePath path = dataset_.base().child(folder);
+      TRY(store_.list(path, [&](const ObjectInfo& file) {
+        std::string_view name = std::string_view(file.path.text()).substr(path.text().size() + 1);
+        bool unverified = !options_.delete_unverified && file.modified >= settled;
+        if (file.modified < before_ && is_garbage(folder, name, unverified)) garbage.push_back(file);
+        return true;
+      }));
+    }
+    for (uint64_t bytes : TRY(load_all(garbage.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
+           TRY(removed(store_.remove(garbage[i].path)));
+           return garbage[i].size;
+         })))
+      stats.bytes_removed += bytes;
+    return {};
+  }
+
+  // `unverified`: it may belong to a write that still runs, unless a version that went has named it.
+  bool is_garbage(std::string_view folder, std::string_view name, bool unverified) const {
+    std::string key(folder);
+    if (folder == "_indices") {
+      size_t slash = name.find('/');
+      if (slash == name.npos || !is_uuid(name.substr(0, slash))) return false;
+      key.append("/").append(name.substr(0, slash));
+      name.remove_prefix(slash + 1);
+    } else {
+      if (name.contains('/')) return false;
+      key.append("/").append(name);
+    }
+    // What a crash left of a file, or of a version, that was being written.
+    if (name.starts_with(".tmp") || (folder == "_versions" && name.contains(".manifest-"))) return !unverified;
+    bool ours = folder == "_indices" || (folder == "data" && name.ends_with(".tamber")) ||
+                (folder == "_deletions" && (name.ends_with(".arrow") || name.ends_with(".bin"))) ||
+                (folder == "_transactions" && name.ends_with(".txn"));
+    return ours && !known_.needed.contains(key) && (!unverified || known_.released.contains(key));
+  }
+
+  // Another cleanup may have been faster.
+  static Result<> removed(Result<> done) { return done || !is_not_found(done.error()) ? std::move(done) : Result<>(); }
+
+  const Dataset& dataset_;
+  const ObjectStore& store_;
+  const CleanupOptions options_;
+  const Time before_;
+  uint64_t first_kept_ = 0;  // the oldest of the versions that stay whatever their age
+  std::map<std::string, Tag> tagged_;
+  Survey known_;
+};
+
+// Where nothing keeps writers from publishing while versions are removed, those that one of them may still be about to
+// follow have to stay.
+Time latest_cut_off(const Dataset& dataset, const CleanupOptions& options, Time wanted) {
+  bool guarded = !dataset.store()->traits().remote || dataset.store()->referee() || options.delete_unverified;
+  return guarded ? wanted : std::min<Time>(wanted, std::chrono::system_clock::now() - kLongestCommit);
+}
+
+}  // namespace
+
+Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options) {
+  Time before = latest_cut_off(dataset, options, TRY(cut_off(options.older_than)));
+  return Cleanup(dataset, options, before).run();
+}
+
+Result<bool> has_old_versions(const Dataset& dataset, std::chrono::seconds older_than) {
+  return Cleanup(dataset, {}, TRY(cut_off(older_than))).any_old();
+}
+
+}  // namespace tamber

@@ -1,0 +1,31 @@
+// Removing old versions, and every file that nothing needs any longer.
+#pragma once
+
+#include "tamber/dataset/dataset.h"
+
+namespace tamber {
+
+struct CleanupOptions {
+  // What a version's age must exceed. A negative age reaches into the future.
+  std::chrono::seconds older_than = std::chrono::days(7);
+  // Also removes files that no version names and that are younger than a week. They may be those of a write that still
+  // runs, here or elsewhere, which would be lost.
+  bool delete_unverified = false;
+  // Whether a tag on a version that would go makes all fail; else the version just stays.
+  bool error_if_tagged_old_versions = true;
+};
+
+struct RemovalStats {
+  uint64_t bytes_removed = 0;
+  uint64_t old_versions = 0;
+};
+
+// Versions from this one on stay, and so do tagged and detached ones. Other writers, readers of what stays, and other
+// cleanups may go on meanwhile; killed at any moment, this leaves every version whole that it leaves.
+// kCleanup, with nothing removed: see the options.
+Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options = {});
+
+// Whether any version is old enough to go. Looks at names and at one version, however many there are.
+Result<bool> has_old_versions(const Dataset& dataset, std::chrono::seconds older_than);
+
+}  // namespace tamber
