@@ -35,12 +35,12 @@ Result<TableStatistics> table_statistics(Table& table) {
   std::map<int32_t, uint64_t> sizes;
   for (int32_t id : dataset.schema()->field_ids()) sizes[id] = 0;
   auto fragments = dataset.fragments();
-  auto measured = TRY(reported(load_all(fragments.size(), dataset.store()->traits().at_once,
-                                        [&](size_t i) -> Result<std::map<int32_t, uint64_t>> {
-                                          auto own = sizes;
-                                          TRY(fragments[i].add_storage_sizes(own));
-                                          return own;
-                                        })));
+  auto measure = [&](size_t i) -> Result<std::map<int32_t, uint64_t>> {
+    auto own = sizes;
+    TRY(fragments[i].add_storage_sizes(own));
+    return own;
+  };
+  auto measured = TRY(reported(load_all(fragments.size(), dataset.store()->traits().at_once, measure)));
   for (auto& own : measured)
     for (auto [field, bytes] : own) found.stored_bytes += bytes;
 

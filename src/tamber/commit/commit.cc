@@ -245,6 +245,9 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   auto folder = dataset.place()->versions.hold();
   if (!folder && is_not_found(folder.error())) return dropped(dataset.base());
   auto held = TRY(std::move(folder));
+  // What is published now keeps its files; what was cleaned up before has none.
+  if (!TRY(dataset.store()->exists(dataset.location().path)))
+    return unknown_change(dataset.version(), Error(kNotFound, dataset.location().path.text()));
   std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
   NextVersion next = TRY(version_after(dataset, transaction, options));
   for (uint32_t attempt = 0; attempt < options.attempts; ++attempt) {
