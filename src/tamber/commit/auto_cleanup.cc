@@ -26,7 +26,11 @@ Result<std::optional<RemovalStats>> clean_up(const Dataset& before, const Manife
   if (!age) return std::nullopt;
   CleanupOptions options{.older_than = std::chrono::ceil<std::chrono::seconds>(*age),
                          .error_if_tagged_old_versions = false};
-  if (!TRY(has_old_versions(before, options.older_than))) return RemovalStats();
+  auto versions = TRY(count_versions(before, options.older_than));
+  // A cleanup looks at every version. Where they are many it waits until enough of them go, so that a write pays for a
+  // few of them on average, and not for all.
+  bool worthwhile = versions.old * 10 >= versions.all || versions.all < 1000;
+  if (versions.old == 0 || !worthwhile) return RemovalStats();
   return TRY(cleanup_old_versions(before, options));
 }
 

@@ -75,16 +75,24 @@ class Cleanup {
     return stats;
   }
 
-  Result<bool> any_old() {
+  Result<VersionCount> count() {
     TRY(start());
-    std::optional<ManifestName> oldest;
+    std::vector<ManifestName> versions;
     for (auto& text : TRY(store_.read_directory(versions_folder())))
-      if (auto name = parse_manifest_name(text); name && (!oldest || name->version < oldest->version))
-        if (name->version < first_kept_ && !is_tagged(name->version)) oldest = name;
-    if (!oldest) return false;
-    auto summary = read_manifest_summary(store_, manifest_path(dataset_.base(), oldest->version, oldest->scheme));
-    if (!summary && !is_not_found(summary.error())) return std::unexpected(std::move(summary).error());
-    return !summary || is_old(oldest->version, summary->timestamp);
+      if (auto name = parse_manifest_name(text); name && name->version <= first_kept_) versions.push_back(*name);
+    VersionCount count{.all = versions.size()};
+    std::erase_if(versions, [&](ManifestName name) { return is_tagged(name.version); });
+    std::ranges::sort(versions, {}, &ManifestName::version);
+    for (uint64_t end = versions.size(), next = 0; next < end; next = (count.old + end) / 2) {
+      auto [version, scheme] = versions[next];
+      auto summary = read_manifest_summary(store_, manifest_path(dataset_.base(), version, scheme));
+      if (!summary && !is_not_found(summary.error())) return std::unexpected(std::move(summary).error());
+      if (!summary || is_old(version, summary->timestamp))
+        count.old = next + 1;
+      else
+        end = next;
+    }
+    return count;
   }
 
  private:
@@ -235,6 +243,18 @@ class Cleanup {
            return garbage[i].size;
          })))
       stats.bytes_removed += bytes;
+    if (!store_.traits().remote) TRY(remove_empty_indexes(garbage));
+    return {};
+  }
+
+  // Where directories are more than parts of names, each index would leave one.
+  Result<> remove_empty_indexes(const std::vector<ObjectInfo>& garbage) const {
+    StorePath indexes = dataset_.base().child("_indices");
+    std::set<StorePath> folders;
+    for (const ObjectInfo& file : garbage)
+      if (file.path.parent().parent() == indexes) folders.insert(file.path.parent());
+    for (const StorePath& folder : folders)
+      if (TRY(store_.read_directory(folder)).empty()) TRY(removed(store_.remove_directory(folder)));
     return {};
   }
 
@@ -284,8 +304,8 @@ Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupO
   return Cleanup(dataset, options, before).run();
 }
 
-Result<bool> has_old_versions(const Dataset& dataset, std::chrono::seconds older_than) {
-  return Cleanup(dataset, {}, TRY(cut_off(older_than))).any_old();
+Result<VersionCount> count_versions(const Dataset& dataset, std::chrono::seconds older_than) {
+  return Cleanup(dataset, {}, TRY(cut_off(older_than))).count();
 }
 
 }  // namespace tamber

@@ -25,7 +25,11 @@ struct RemovalStats {
 // kCleanup, with nothing removed: see the options.
 Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options = {});
 
-// Whether any version is old enough to go. Looks at names and at one version, however many there are.
-Result<bool> has_old_versions(const Dataset& dataset, std::chrono::seconds older_than);
+// How many versions there are up to this one, and how many of them would go. Looks at names and at few versions, since
+// they were made one after the other.
+struct VersionCount {
+  uint64_t all = 0, old = 0;
+};
+Result<VersionCount> count_versions(const Dataset& dataset, std::chrono::seconds older_than);
 
 }  // namespace tamber

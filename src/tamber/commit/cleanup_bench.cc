@@ -37,9 +37,9 @@ struct Table {
   std::optional<Dataset> dataset;
 };
 
-void ask_for_old_versions(benchmark::State& state) {
+void count_old_versions(benchmark::State& state) {
   Table table(state.range(0), false);
-  for (auto _ : state) benchmark::DoNotOptimize(has_old_versions(*table.dataset, std::chrono::days(1)).value());
+  for (auto _ : state) benchmark::DoNotOptimize(count_versions(*table.dataset, std::chrono::days(1)).value());
 }
 
 void list_names(benchmark::State& state) {
@@ -65,7 +65,7 @@ void read_all_versions(benchmark::State& state) {
     for (auto& version : versions) benchmark::DoNotOptimize(table.dataset->store()->read(version.path).value());
 }
 
-BENCHMARK(ask_for_old_versions)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(count_old_versions)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(list_names)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(look_at_all_versions)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(read_all_versions)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -139,6 +139,7 @@ TEST_F(Cleanup, RemovesWhatNothingNeedsAndIsOurs) {
   EXPECT_EQ(left, expected);
   EXPECT_EQ(removed.bytes_removed, size - sizes(left));
   EXPECT_EQ(missing(table), std::vector<std::string>());
+  EXPECT_FALSE(fs::exists(fmt::format("{}/_indices/{}", uri_, to_text(first.uuid))));
 
   removed = cleanup_old_versions(table, {.older_than = 0s, .delete_unverified = true}).value();
   EXPECT_EQ(removed.old_versions, 0u);
@@ -157,15 +158,20 @@ TEST_F(Cleanup, GoesByAgeAndSparesWhatComesAfterTheHandle) {
   second = Dataset::open(uri_, {.version = 2}).value();
   EXPECT_FALSE(cleanup_old_versions(table, {.older_than = std::chrono::years(300'000)}));
   EXPECT_EQ(cleanup_old_versions(table, {.older_than = std::chrono::years(3'000)}).value().old_versions, 0u);
-  EXPECT_FALSE(has_old_versions(table, days(20)).value());
-  EXPECT_TRUE(has_old_versions(table, days(7)).value());
-  EXPECT_FALSE(has_old_versions(second.checkout(1).value(), days(7)).value());
+  auto counted = [](const Dataset& table, days age) {
+    auto count = count_versions(table, age).value();
+    return fmt::format("{} of {}", count.old, count.all);
+  };
+  EXPECT_EQ(counted(table, days(20)), "0 of 6");
+  EXPECT_EQ(counted(table, days(7)), "3 of 6");
+  EXPECT_EQ(counted(table, days(0)), "5 of 6");
+  EXPECT_EQ(counted(second, days(7)), "1 of 2");
 
   EXPECT_EQ(cleanup_old_versions(second).value().old_versions, 1u);
   EXPECT_EQ(versions_of(table), (std::vector<uint64_t>{2, 3, 4, 5, 6}));
   EXPECT_EQ(cleanup_old_versions(table).value().old_versions, 2u);
   EXPECT_EQ(versions_of(table), (std::vector<uint64_t>{4, 5, 6}));
-  EXPECT_FALSE(has_old_versions(table, days(7)).value());
+  EXPECT_EQ(counted(table, days(7)), "0 of 3");
   // A handle of what is gone removes nothing, nor does one of a table that another one took the place of.
   EXPECT_EQ(cleanup_old_versions(second, {.older_than = 0s}).value().old_versions, 0u);
   fs::remove_all(uri_);
@@ -199,7 +205,7 @@ TEST_F(Cleanup, SparesTaggedAndDetachedVersions) {
   EXPECT_EQ(versions_of(table), (std::vector<uint64_t>{2, 5}));
   EXPECT_EQ(missing(table), std::vector<std::string>());
   EXPECT_TRUE(fs::exists(uri_ + "/data/b.tamber"));
-  EXPECT_FALSE(has_old_versions(table, 0s).value());
+  EXPECT_EQ(count_versions(table, 0s)->old, 0u);
 
   ASSERT_TRUE(tags.remove("good") && tags.remove("also"));
   EXPECT_EQ(cleanup_old_versions(table, options).value().old_versions, 1u);
