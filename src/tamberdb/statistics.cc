@@ -29,8 +29,8 @@ Result<TableStatistics> table_statistics(Table& table) {
   Dataset dataset = TRY(table.current());
   TableStatistics found;
   found.rows = TRY(reported(dataset.count_rows()));
-  found.indexes = static_cast<uint64_t>(
-      std::ranges::count_if(*dataset.indices(), [](const IndexMetadata& index) { return kind_of(index) != nullptr; }));
+  found.indexes = static_cast<uint64_t>(std::ranges::count_if(
+      *dataset.indices(), [&](const IndexMetadata& index) { return kind_of(dataset, index) != nullptr; }));
 
   std::map<int32_t, uint64_t> sizes;
   for (int32_t id : dataset.schema()->field_ids()) sizes[id] = 0;
