@@ -50,6 +50,8 @@ test('wrong arguments throw at the call', async (t) => {
     [() => tamber.tableCreateVectorIndex.call(table, { index_name: 'x' }), Error, 'Setting the index_name is no longer supported'],
     [() => tamber.tableCreateVectorIndex.call(table, { metric_type: 'X' }), Error, "Invalid argument error: Metric type 'X' is not supported"],
     [() => tamber.tableCreateVectorIndex.call(table, { num_partitions: 0 }), Error, 'num_partitions: must be > 0'],
+    [() => tamber.tableCompactFiles.call(table, { materializeDeletions: 1 }), TypeError, 'failed to downcast any to boolean'],
+    [() => tamber.tableCompactFiles.call(table, { numThreads: null }), TypeError, 'failed to downcast any to number'],
     [() => tamber.tableDropIndex(), Error, /not implemented/],
     [() => tamber.tableCleanupOldVersions.call(table, Infinity), Error, /internal error/],
     [() => tamber.tableSearch.call(table, { get _limit() { throw new RangeError('mine'); } }, true), RangeError, 'mine'],
@@ -58,12 +60,8 @@ test('wrong arguments throw at the call', async (t) => {
     assert.throws(call, (error) => error.constructor === type && (message.test?.(error.message) ?? error.message === message), `${call}`);
 });
 
-test('what is not there yet says so', async (t) => {
+test('a table without indexes says so', async (t) => {
   const table = await createTable(await connect(t), 't', [{ a: 1 }]);
-  for (const call of [
-    () => tamber.tableCompactFiles.call(table, {}),
-  ])
-    await assert.rejects(call, /not supported yet/);
   assert.deepEqual(await tamber.tableListIndices.call(table), []);
   assert.equal(await tamber.tableIndexStats.call(table, 'x'), null);
 });

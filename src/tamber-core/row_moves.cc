@@ -2,39 +2,166 @@
 
 namespace tamber {
 
+class RowMoves::Step {
+ public:
+  explicit Step(Compaction compaction);
+
+  uint64_t now(uint64_t row) const;
+  // Replaces the rows that the compaction moved by what they became.
+  void forth(RowIdTreeMap& rows) const;
+  // Adds what the rows were called before the compaction. Their new names stay: the index may be younger.
+  void back(RowIdTreeMap& rows) const;
+  size_t memory() const;
+
+ private:
+  // The rows kept of one fragment. Whole indexes are taken through here row by row, so a rank costs no more than a
+  // look into 64 bits.
+  struct Kept {
+    uint32_t fragment;
+    uint64_t begin, end;                // their places
+    std::vector<uint64_t> rows = {};    // a bit for each offset; none when the first ones were kept, without a gap
+    std::vector<uint32_t> before = {};  // how many were kept before each of these words
+  };
+
+  const Kept* find(uint32_t fragment) const;
+  uint64_t written_at(uint64_t place) const;
+  void insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const;
+
+  Compaction compaction_;
+  std::vector<Kept> kept_;              // by fragment, as the compaction has them
+  std::vector<uint64_t> written_from_;  // the place of the first row of each fragment written, and behind the last one
+};
+
+RowMoves::Step::Step(Compaction compaction) : compaction_(std::move(compaction)) {
+  uint64_t place = 0;
+  for (auto& [fragment, kept] : compaction_.kept.fragments()) {
+    uint64_t count = kept.rows.size();
+    Kept& one = kept_.emplace_back(fragment, place, place + count);
+    place += count;
+    if (kept.rows.contains_range(0, count)) continue;
+    kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+      if (offset / 64 >= one.rows.size()) one.rows.resize(offset / 64 + 1);
+      one.rows[offset / 64] |= uint64_t(1) << offset % 64;
+    });
+    uint32_t before = 0;
+    for (uint64_t word : one.rows) {
+      one.before.push_back(before);
+      before += std::popcount(word);
+    }
+  }
+  place = 0;
+  for (auto& fragment : compaction_.written) {
+    written_from_.push_back(place);
+    place += fragment.num_rows;
+  }
+  written_from_.push_back(place);
+}
+
+const RowMoves::Step::Kept* RowMoves::Step::find(uint32_t fragment) const {
+  auto found = std::ranges::lower_bound(kept_, fragment, {}, &Kept::fragment);
+  return found != kept_.end() && found->fragment == fragment ? &*found : nullptr;
+}
+
+uint64_t RowMoves::Step::now(uint64_t row) const {
+  const Kept* kept = find(fragment_of(row));
+  if (!kept) return row;
+  uint32_t offset = offset_of(row), word = offset / 64;
+  if (kept->rows.empty()) return offset < kept->end - kept->begin ? written_at(kept->begin + offset) : kNoRow;
+  if (word >= kept->rows.size() || !(kept->rows[word] >> offset % 64 & 1)) return kNoRow;
+  uint64_t below = kept->rows[word] & ((uint64_t(1) << offset % 64) - 1);
+  return written_at(kept->begin + kept->before[word] + std::popcount(below));
+}
+
+uint64_t RowMoves::Step::written_at(uint64_t place) const {
+  if (place >= written_from_.back()) return kNoRow;
+  size_t i = std::ranges::upper_bound(written_from_, place) - written_from_.begin() - 1;
+  return row_address(compaction_.written[i].id, static_cast<uint32_t>(place - written_from_[i]));
+}
+
+void RowMoves::Step::insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const {
+  for (size_t i = 0; i < compaction_.written.size(); ++i) {
+    uint64_t from = std::max(begin, written_from_[i]), to = std::min(end, written_from_[i + 1]);
+    uint64_t first = row_address(compaction_.written[i].id, 0) - written_from_[i];
+    if (from < to) into.insert_range(first + from, first + to);
+  }
+}
+
+void RowMoves::Step::forth(RowIdTreeMap& rows) const {
+  RowIdTreeMap moved;
+  std::vector<uint64_t> single;
+  for (const Kept& place : kept_) {
+    auto found = rows.find(place.fragment);
+    if (!found) continue;
+    const FragmentRows& kept = *compaction_.kept.find(place.fragment);
+    if (found->is_all() || *found == kept) {
+      insert_written(place.begin, place.end, moved);
+    } else {
+      uint64_t at = place.begin;
+      kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+        if (found->contains(offset)) single.push_back(written_at(at));
+        ++at;
+      });
+    }
+    rows.remove_fragment(place.fragment);
+  }
+  moved |= RowIdTreeMap(single);
+  moved.remove_fragment(fragment_of(kNoRow));
+  rows |= moved;
+}
+
+void RowMoves::Step::back(RowIdTreeMap& rows) const {
+  RowIdTreeMap old;
+  for (const Kept& place : kept_) {
+    bool any = false, all = place.end <= written_from_.back();
+    for (size_t i = 0; i < compaction_.written.size(); ++i) {
+      if (std::max(place.begin, written_from_[i]) >= std::min(place.end, written_from_[i + 1])) continue;
+      auto found = rows.find(compaction_.written[i].id);
+      any |= found != nullptr;
+      all &= found && found->is_all();
+    }
+    if (!any) continue;
+    const FragmentRows& kept = *compaction_.kept.find(place.fragment);
+    if (all) {
+      old.insert(place.fragment, kept);
+      continue;
+    }
+    std::vector<uint32_t> offsets;
+    uint64_t at = place.begin;
+    kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+      if (rows.contains(written_at(at++))) offsets.push_back(offset);
+    });
+    old.insert(place.fragment, {RoaringBitmap(offsets), false});
+  }
+  rows |= old;
+}
+
+size_t RowMoves::Step::memory() const {
+  size_t size = sizeof *this + memory_size(compaction_.kept) + 16 * written_from_.capacity();
+  for (const Kept& kept : kept_) size += sizeof kept + 8 * kept.rows.capacity() + 4 * kept.before.capacity();
+  return size;
+}
+
 RowMoves::RowMoves(std::vector<Compaction> compactions, RowSet live)
     : live_(std::move(live)), live_names_(compactions.empty() ? live_ : nullptr) {
-  for (Compaction& compaction : compactions) {
-    Step& step = steps_.emplace_back();
-    uint64_t place = 0;
-    for (auto& [fragment, kept] : compaction.kept.fragments()) {
-      step.kept_from[fragment] = place;
-      place += kept.rows.size();
-    }
-    place = 0;
-    for (auto& fragment : compaction.written) {
-      step.written_from.push_back(place);
-      place += fragment.num_rows;
-    }
-    step.written_from.push_back(place);
-    step.compaction = std::move(compaction);
-  }
+  for (Compaction& compaction : compactions) steps_.push_back(std::make_shared<const Step>(std::move(compaction)));
+}
+
+RowMoves RowMoves::then(const RowMoves& next) const {
+  RowMoves both = next;
+  both.steps_.insert(both.steps_.begin(), steps_.begin(), steps_.end());
+  if (!steps_.empty()) both.live_names_ = nullptr;
+  return both;
 }
 
 uint64_t RowMoves::now(uint64_t row) const {
   if (ids_) row = ids_->address_of(row);
-  for (const Step& step : steps_) {
-    auto kept = step.compaction.kept.find(fragment_of(row));
-    if (!kept) continue;
-    if (!kept->contains(offset_of(row))) return kNoRow;
-    row = step.written_at(step.kept_from.at(fragment_of(row)) + kept->rows.rank(offset_of(row)) - 1);
-  }
+  for (auto& step : steps_) row = step->now(row);
   return live_->contains(row) ? row : kNoRow;
 }
 
 RowIdTreeMap RowMoves::now(const RowIdTreeMap& rows) const {
   RowIdTreeMap result = ids_ ? ids_->addresses_of(rows) : rows;
-  for (const Step& step : steps_) step.forth(result);
+  for (auto& step : steps_) step->forth(result);
   return result &= *live_;
 }
 
@@ -42,72 +169,15 @@ RowSet RowMoves::before(const RowSet& rows) const {
   if (!rows && live_names_) return live_names_;
   auto result = std::make_shared<RowIdTreeMap>(*live_);
   if (rows) *result &= *rows;
-  for (size_t i = steps_.size(); i-- > 0;) steps_[i].back(*result);
+  for (size_t i = steps_.size(); i-- > 0;) steps_[i]->back(*result);
   if (ids_) *result = ids_->ids_of(*result);
   return result;
 }
 
-uint64_t RowMoves::Step::written_at(uint64_t place) const {
-  if (place >= written_from.back()) return kNoRow;
-  size_t i = std::ranges::upper_bound(written_from, place) - written_from.begin() - 1;
-  return row_address(compaction.written[i].id, static_cast<uint32_t>(place - written_from[i]));
-}
-
-void RowMoves::Step::insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const {
-  for (size_t i = 0; i < compaction.written.size(); ++i) {
-    uint64_t from = std::max(begin, written_from[i]), to = std::min(end, written_from[i + 1]);
-    uint64_t first = row_address(compaction.written[i].id, 0) - written_from[i];
-    if (from < to) into.insert_range(first + from, first + to);
-  }
-}
-
-// Replaces the rows that the compaction moved by what they became.
-void RowMoves::Step::forth(RowIdTreeMap& rows) const {
-  RowIdTreeMap moved;
-  std::vector<uint64_t> single;
-  for (auto& [fragment, kept] : compaction.kept.fragments()) {
-    auto found = rows.find(fragment);
-    if (!found) continue;
-    uint64_t place = kept_from.at(fragment);
-    if (found->is_all() || *found == kept)
-      insert_written(place, place + kept.rows.size(), moved);
-    else
-      kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
-        if (found->contains(offset)) single.push_back(written_at(place));
-        ++place;
-      });
-    rows.remove_fragment(fragment);
-  }
-  moved |= RowIdTreeMap(single);
-  moved.remove_fragment(fragment_of(kNoRow));
-  rows |= moved;
-}
-
-// Adds what the rows were called before the compaction. Their new names stay: the index may be younger.
-void RowMoves::Step::back(RowIdTreeMap& rows) const {
-  RowIdTreeMap old;
-  for (auto& [fragment, kept] : compaction.kept.fragments()) {
-    uint64_t begin = kept_from.at(fragment), end = begin + kept.rows.size();
-    bool any = false, all = end <= written_from.back();
-    for (size_t i = 0; i < compaction.written.size(); ++i) {
-      if (std::max(begin, written_from[i]) >= std::min(end, written_from[i + 1])) continue;
-      auto found = rows.find(compaction.written[i].id);
-      any |= found != nullptr;
-      all &= found && found->is_all();
-    }
-    if (!any) continue;
-    if (all) {
-      old.insert(fragment, kept);
-      continue;
-    }
-    std::vector<uint32_t> offsets;
-    uint64_t place = begin;
-    kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
-      if (rows.contains(written_at(place++))) offsets.push_back(offset);
-    });
-    old.insert(fragment, {RoaringBitmap(offsets), false});
-  }
-  rows |= old;
+size_t memory_size(const RowMoves& moves) {
+  size_t size = sizeof moves;
+  for (auto& step : moves.steps_) size += step->memory();
+  return size;
 }
 
 }  // namespace tamber

@@ -26,6 +26,8 @@ class RowMoves {
   // An index of rows that keep their ids has these for names. `live_ids` are those of the live rows.
   RowMoves(RowIdIndexPtr ids, RowSet live, RowSet live_ids)
       : ids_(std::move(ids)), live_(std::move(live)), live_names_(std::move(live_ids)) {}
+  // These compactions and then those of `next`, whose rows are left.
+  RowMoves then(const RowMoves& next) const;
 
   uint64_t now(uint64_t row) const;  // kNoRow when it is gone
   RowIdTreeMap now(const RowIdTreeMap& rows) const;
@@ -33,20 +35,13 @@ class RowMoves {
   RowSet before(const RowSet& rows) const;
   const RowSet& live() const { return live_; }  // today's rows that are the index's
 
+  friend size_t memory_size(const RowMoves& moves);  // without these
+
  private:
   // Rows that were kept and rows that were written correspond by their places, counted from 0 over all fragments.
-  struct Step {
-    Compaction compaction;
-    std::map<uint32_t, uint64_t> kept_from;  // the place of the first row kept of each fragment
-    std::vector<uint64_t> written_from;      // of each fragment written, and behind the last one
+  class Step;
 
-    uint64_t written_at(uint64_t place) const;
-    void insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const;
-    void forth(RowIdTreeMap& rows) const;
-    void back(RowIdTreeMap& rows) const;
-  };
-
-  std::vector<Step> steps_;
+  std::vector<std::shared_ptr<const Step>> steps_;
   RowIdIndexPtr ids_;  // null where addresses are the names
   RowSet live_;
   RowSet live_names_;  // null when they have many

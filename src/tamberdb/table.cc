@@ -351,6 +351,16 @@ Result<> Table::merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBat
   });
 }
 
+Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options) {
+  CompactionMetrics metrics;
+  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+    auto compacted = TRY(tamber::compact_files(dataset, options));
+    metrics = compacted.metrics;
+    return std::move(compacted.dataset);
+  }));
+  return metrics;
+}
+
 Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string>>& columns) {
   return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); });
 }

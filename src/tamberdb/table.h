@@ -8,6 +8,7 @@
 #include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
@@ -94,6 +95,8 @@ class Table {
   // Nothing when there is no index of that name.
   Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
 
+  // Makes few full files of many small ones, and takes deleted rows out of them.
+  Result<CompactionMetrics> compact_files(const CompactionOptions& options);
   // Removes versions older than the one that reads see now, and what only they needed. No write through this table runs
   // meanwhile.
   Result<RemovalStats> clean_up(const CleanupOptions& options);

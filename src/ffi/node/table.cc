@@ -19,8 +19,18 @@ Result<napi_value> start_write(const Call& call, std::shared_ptr<db::Table> tabl
                     });
 }
 
-Result<napi_value> not_yet(const Call& call) {
-  return call.start([]() -> Result<Answer> { return fail(kError, "not supported yet"); });
+// What housekeeping did, and one more handle over the table.
+Answer report(std::vector<std::pair<const char*, uint64_t>> counts, std::shared_ptr<db::Table> table) {
+  return [counts = std::move(counts), table = std::move(table)](napi_env env) {
+    napi_value metrics = nullptr, result = nullptr;
+    napi_create_object(env, &metrics);
+    for (auto [name, count] : counts)
+      napi_set_named_property(env, metrics, name, number(static_cast<double>(count))(env));
+    napi_create_object(env, &result);
+    napi_set_named_property(env, result, "metrics", metrics);
+    napi_set_named_property(env, result, "newTable", handle(table)(env));
+    return result;
+  };
 }
 
 template <class T>
@@ -180,29 +190,32 @@ Result<napi_value> table_cleanup_old_versions(Call& call) {
                          .error_if_tagged_old_versions = is(2, napi_boolean) && TRY(call.flag(2))};
   return call.start(table->writes(), [table, options]() -> Result<Answer> {
     auto removed = TRY(table->clean_up(options));
-    return [table, removed](napi_env env) {
-      napi_value result = nullptr, metrics = nullptr;
-      napi_create_object(env, &result);
-      napi_create_object(env, &metrics);
-      napi_set_named_property(env, metrics, "bytesRemoved", number(static_cast<double>(removed.bytes_removed))(env));
-      napi_set_named_property(env, metrics, "oldVersions", number(static_cast<double>(removed.old_versions))(env));
-      napi_set_named_property(env, result, "metrics", metrics);
-      napi_set_named_property(env, result, "newTable", handle(table)(env));
-      return result;
-    };
+    return report({{"bytesRemoved", removed.bytes_removed}, {"oldVersions", removed.old_versions}}, table);
   });
 }
 
 Result<napi_value> table_compact_files(Call& call) {
   napi_env env = call.env();
-  TRY(call.table());
-  napi_value options = TRY(call.object(0));
-  TRY(optional_property(env, options, "targetRowsPerFragment", to_number));
-  TRY(optional_property(env, options, "maxRowsPerGroup", to_number));
-  TRY(optional_property(env, options, "materializeDeletions", to_flag));
-  TRY(optional_property(env, options, "materializeDeletionsThreshold", to_number));
-  TRY(optional_property(env, options, "numThreads", to_number));
-  return not_yet(call);
+  auto table = TRY(call.table());
+  napi_value given = TRY(call.object(0));
+  CompactionOptions options;
+  if (auto rows = TRY(optional_property(env, given, "targetRowsPerFragment", to_number)))
+    options.target_rows_per_fragment = saturated(*rows);
+  TRY(optional_property(env, given, "maxRowsPerGroup", to_number));  // files have no such groups any longer
+  if (auto flag = TRY(optional_property(env, given, "materializeDeletions", to_flag)))
+    options.materialize_deletions = *flag;
+  if (auto share = TRY(optional_property(env, given, "materializeDeletionsThreshold", to_number)))
+    options.materialize_deletions_threshold = static_cast<float>(*share);
+  if (auto threads = TRY(optional_property(env, given, "numThreads", to_number)))
+    options.num_threads = saturated(*threads);
+  return call.start(table->writes(), [table, options]() -> Result<Answer> {
+    CompactionMetrics done = TRY(table->compact_files(options));
+    return report({{"fragmentsRemoved", done.fragments_removed},
+                   {"fragmentsAdded", done.fragments_added},
+                   {"filesRemoved", done.files_removed},
+                   {"filesAdded", done.files_added}},
+                  table);
+  });
 }
 
 Result<napi_value> table_list_indices(Call& call) {

@@ -418,6 +418,7 @@ Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRow
       if (partition->is_legacy()) return false;
       auto& source = sources.emplace_back(source_of(partition));
       for (uint64_t& row : source.rows) row = part.moves->now(row);
+      source.keeps_gone = !added;
     }
   std::optional<ScratchFolder> scratch;
   if (added)

@@ -33,7 +33,7 @@ struct Documents {
     for (const auto& source : sources) {
       auto& of_source = numbers.emplace_back(source.rows.size(), kGone);
       for (size_t i = 0; i < source.rows.size(); ++i) {
-        if (source.rows[i] == kNoRow) continue;
+        if (source.rows[i] == kNoRow && !source.keeps_gone) continue;
         of_source[i] = static_cast<uint32_t>(rows.size());
         rows.push_back(source.rows[i]);
         lengths.push_back(source.lengths[i]);

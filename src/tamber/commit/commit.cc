@@ -4,6 +4,7 @@
 #include <fmt/ranges.h>
 
 #include "platform/runtime/concurrent.h"
+#include "tamber-table/reuse.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/conflict.h"
@@ -110,6 +111,34 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
   return {};
 }
 
+// The record of compactions that indexes have yet to follow, if the transaction brings a new one.
+IndexMetadata* pending_record(Operation& operation) {
+  if (auto* rewrite = std::get_if<op::Rewrite>(&operation))
+    return rewrite->frag_reuse_index ? &*rewrite->frag_reuse_index : nullptr;
+  auto* creation = std::get_if<op::CreateIndex>(&operation);
+  if (!creation) return nullptr;
+  auto record = std::ranges::find(creation->new_indices, kFragmentReuseIndex, &IndexMetadata::name);
+  return record == creation->new_indices.end() ? nullptr : &*record;
+}
+
+// Puts it together with what others recorded or struck out since. Stored transactions don't tell, the versions do.
+Result<> join_records(const IndexList& read, const Dataset& newest, IndexMetadata& ours) {
+  auto record_of = [](const IndexList& indices) -> const IndexMetadata* {
+    auto record = std::ranges::find(*indices, kFragmentReuseIndex, &IndexMetadata::name);
+    return record == indices->end() ? nullptr : &*record;
+  };
+  const IndexMetadata *before = record_of(read), *theirs = record_of(newest.indices());
+  if (before ? theirs && theirs->uuid == before->uuid : !theirs) return {};
+  auto content = [&](const IndexMetadata* record) -> Result<PendingCompactions> {
+    if (!record) return PendingCompactions();
+    return read_pending(*newest.store(), newest.base(), *record);
+  };
+  PendingCompactions joined = join_pending(TRY(content(before)), TRY(content(&ours)), TRY(content(theirs)));
+  ours = TRY(
+      write_pending(*newest.store(), newest.base(), joined, written_fragments(joined), ours.dataset_version, &ours));
+  return {};
+}
+
 Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   Dataset old = TRY(newest.checkout(version));
   TRY(old.manifest()->check_writable());
@@ -128,6 +157,7 @@ Result<NextVersion> version_after(const Dataset& newest, const Transaction& tran
   NextVersion next = TRY(restore ? restored_version(newest, restore->version)
                                  : next_version(transaction, newest.manifest().get(), complete_indices(newest),
                                                 {.storage_version = options.storage_version}));
+  follow_pending(*newest.store(), newest.base(), next.indices);
   TRY(complete_fragments(newest, next.manifest));
   repair_field_ids(next.manifest);
   TRY(check_storage_version(next.manifest));
@@ -180,6 +210,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       return unknown_change(original.read_version, seen.error());
     newest = TRY(std::move(seen));
   }
+  IndexList read_indices = newest.indices();
   Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
 
   std::string transaction_file;
@@ -219,6 +250,8 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       TRY(join_deletions(rebase, *options.affected_rows, newest, transaction));
       transaction.read_version = newest.version();
     }
+    if (IndexMetadata* pending = pending_record(transaction.operation))
+      TRY(join_records(read_indices, newest, *pending));
     if (joins || (transaction_file.empty() && !writing))
       transaction_file = TRY(write_transaction(*newest.store(), newest.base(), transaction));
     else if (writing)

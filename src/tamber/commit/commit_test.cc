@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "tamber-table/reuse.h"
 #include "tamber/commit/testing.h"
 
 namespace tamber {
@@ -368,6 +369,28 @@ TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
     EXPECT_EQ(table.latest().has_value(), !reader);
     EXPECT_FALSE(append(table, "a"));
   }
+}
+
+// Neither knew of the other, and the stored transactions don't say what the records do.
+TEST_F(Commit, KeepsWhatTwoCompactionsLeftForIndexesToFollow) {
+  Dataset table = create(uri_, {new_rows("a"), new_rows("b")}).value();
+  table = commit(table, {table.version(), op::CreateIndex{{index_on(0, RoaringBitmap{0, 1})}}}).value();
+  auto compact = [&](uint64_t old, uint64_t id) {
+    op::Rewrite::Group group{{table.fragment(old)->record()}, {new_rows(std::to_string(id))}};
+    group.new_fragments[0].id = id;
+    RowIdTreeMap kept;
+    kept.insert_range(row_address(old, 0), row_address(old, 10));
+    PendingCompactions pending;
+    *pending.add_versions()->add_groups() = pending_group(kept, group.old_fragments, group.new_fragments);
+    auto record = write_pending(*table.store(), table.base(), pending, {}, table.version(), nullptr).value();
+    return commit(table, {table.version(), op::Rewrite{{group}, {}, record}});
+  };
+  ASSERT_TRUE(compact(0, 7));
+  Dataset both = compact(1, 8).value();
+  EXPECT_EQ(both.indices()->at(0).fragment_bitmap, (RoaringBitmap{7, 8}));
+  ASSERT_EQ(both.indices()->size(), 2u);
+  auto moves = compactions(read_pending(*both.store(), both.base(), both.indices()->at(1)).value()).value();
+  EXPECT_EQ(moves.size(), 2u);
 }
 
 }  // namespace

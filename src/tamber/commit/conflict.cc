@@ -16,7 +16,7 @@ constexpr std::string_view kRules[] = {
     ".DN.FFRN.D..",  // Delete
     "..K........K",  // Overwrite
     "..NPQRCN.IC.",  // CreateIndex
-    ".FNSWRRN.F..",  // Rewrite
+    ".FNSFRRN.F..",  // Rewrite
     "..NNNN.N....",  // DataReplacement
     "RRN.RRRN.RNM",  // Merge
     "............",  // Restore
@@ -144,21 +144,17 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     case 'Q': {
       auto& indices = std::get<op::CreateIndex>(operation).new_indices;
       auto& rewrite = std::get<op::Rewrite>(other);
-      if (rewrite.frag_reuse_index) return retry_if(std::ranges::any_of(indices, is_reuse_index));
+      // It says what became of the rows, and is joined with our own record of that kind.
+      if (rewrite.frag_reuse_index) return Verdict::Fine;
       return retry_if(moved_under_index(rewrite.groups, indices));
     }
     case 'S': {
       auto& rewrite = std::get<op::Rewrite>(operation);
       auto& creation = std::get<op::CreateIndex>(other);
-      if (std::ranges::any_of(creation.new_indices, is_reuse_index)) {
-        if (rewrite.frag_reuse_index) return Verdict::Retry;
+      if (std::ranges::any_of(creation.new_indices, is_reuse_index))
         return never_if(creation.new_indices.size() != 1 || creation.removed_indices.size() != 1);
-      }
       return retry_if(!rewrite.frag_reuse_index && moved_under_index(rewrite.groups, creation.new_indices));
     }
-    case 'W':
-      return retry_if(overlaps(own, other) || (std::get<op::Rewrite>(operation).frag_reuse_index &&
-                                               std::get<op::Rewrite>(other).frag_reuse_index));
 
     // Settings of the table.
     case 'K': return never_if(same_config(operation, other));

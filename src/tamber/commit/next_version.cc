@@ -113,6 +113,8 @@ struct Builder {
       if (fragment == fragments.end())
         return fail(kInvalidInput, "Fragment being replaced not found in existing fragments");
       TRY(replace_file(*fragment, file));
+      // An index would answer with the values that were there.
+      prune_modified_indices(indices, {file.fields.begin(), file.fields.end()}, {*fragment});
     }
     return {};
   }
@@ -179,7 +181,8 @@ struct Builder {
                                                to_text(old_id)));
       auto index = std::ranges::find(indices, old_id, &IndexMetadata::uuid);
       if (index == indices.end())
-        return fail(kInvalidInput,
+        // Somebody dropped or replaced it while the rows were written.
+        return fail(kRetryableCommitConflict, std::to_string(current->version),
                     fmt::format("Invalid compaction plan refers to index {} which does not exist", to_text(old_id)));
       if (!index->fragment_bitmap)
         return fail(kInvalidInput,

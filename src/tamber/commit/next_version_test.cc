@@ -71,6 +71,7 @@ TEST(NextVersion, IndicesFollowTheirRowsAndColumns) {
       {__LINE__, CreateIndex{{}, {other}}, "i[1, 2]"},
       {__LINE__, Rewrite{compaction, {{index.uuid, renewed}}}, "i[7] other[3]"},
       {__LINE__, Update{{}, {fragment(1)}, {}, {1}}, "i[2] other[3]"},
+      {__LINE__, DataReplacement{{{1, {.path = "n", .fields = {0, 1}, .version = {2, 0}}}}}, "i[2] other[3]"},
       {__LINE__, Project{schema_of({0})}, "other[3]"},
   };
   Manifest current = version_of({fragment(1), fragment(2), fragment(3)});
@@ -86,6 +87,8 @@ TEST(NextVersion, IndicesFollowTheirRowsAndColumns) {
   auto split = next_version({1, Rewrite{{{{fragment(2), fragment(3)}, {fragment(7)}}}, {{index.uuid, renewed}}}},
                             &current, {index, other}, {});
   EXPECT_TRUE(split.error().is(kInvalidInput));
+  auto dropped = next_version({1, Rewrite{compaction, {{index.uuid, renewed}}}}, &current, {other}, {});
+  EXPECT_TRUE(dropped.error().is(kRetryableCommitConflict));
 }
 
 TEST(NextVersion, DroppedColumnsTakeTheirFilesAlong) {

@@ -4,6 +4,7 @@
 
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
+#include "tamber-table/reuse.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
 
@@ -28,6 +29,15 @@ Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const Roaring
 Result<RowSet> ids_of(const Dataset& dataset, const Uuid& uuid, const RowIdIndex& ids, const RowIdTreeMap& live) {
   std::string key = fmt::format("live_ids/{}/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> { return ids.ids_of(live); });
+}
+
+// What became of rows that indexes have yet to follow.
+Result<std::shared_ptr<const RowMoves>> pending_moves(const Dataset& dataset) {
+  auto record = std::ranges::find(*dataset.indices(), kFragmentReuseIndex, &IndexMetadata::name);
+  if (record == dataset.indices()->end()) return std::make_shared<const RowMoves>(std::vector<Compaction>(), nullptr);
+  return dataset.cache().get_or_load<RowMoves>("pending/" + to_text(record->uuid), [&]() -> Result<RowMoves> {
+    return RowMoves(TRY(compactions(TRY(read_pending(*dataset.store(), dataset.base(), *record)))), nullptr);
+  });
 }
 
 struct FoundKind {
@@ -86,10 +96,28 @@ const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record) {
   return kind && record.index_version <= kind->version ? kind : nullptr;
 }
 
-Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
+RoaringBitmap fragment_ids(const Dataset& dataset) {
+  std::vector<uint32_t> ids;
+  for (const Fragment& fragment : *dataset.manifest()->fragments) ids.push_back(static_cast<uint32_t>(fragment.id));
+  return RoaringBitmap(ids);
+}
+
+Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments) {
+  IndexFolder folder = index_folder(dataset, record.uuid);
+  IndexPtr open = folder.cache.get<Index>("open");
+  if (!open) {
+    open = TRY(kind_of(dataset, record)->open(folder));
+    folder.cache.put<Index>("open", open);
+  }
+  RowSet live = TRY(live_rows(dataset, record.uuid, fragments));
   RowIdIndexPtr ids = TRY(load_row_ids(dataset));
-  RoaringBitmap left;
-  for (const Fragment& fragment : *dataset.manifest()->fragments) left.insert(static_cast<uint32_t>(fragment.id));
+  RowMoves moves = ids ? RowMoves(ids, live, TRY(ids_of(dataset, record.uuid, *ids, *live)))
+                       : TRY(pending_moves(dataset))->then(RowMoves({}, live));
+  return IndexPart{std::move(open), std::make_shared<const RowMoves>(std::move(moves))};
+}
+
+Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
+  RoaringBitmap left = fragment_ids(dataset);
   TableIndex index;
   bool any = false;
   for (const IndexMetadata& record : *dataset.indices()) {
@@ -103,17 +131,7 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
     fragments &= left;
     left -= fragments;
     index.fragments |= fragments;
-
-    IndexFolder folder = index_folder(dataset, record.uuid);
-    IndexPtr open = folder.cache.get<Index>("open");
-    if (!open) {
-      open = TRY(kind->open(folder));
-      folder.cache.put<Index>("open", open);
-    }
-    RowSet live = TRY(live_rows(dataset, record.uuid, fragments));
-    auto moves = ids ? std::make_shared<const RowMoves>(ids, live, TRY(ids_of(dataset, record.uuid, *ids, *live)))
-                     : std::make_shared<const RowMoves>(std::vector<Compaction>(), live);
-    index.parts.push_back({std::move(open), std::move(moves)});
+    index.parts.push_back(TRY(open_part(dataset, record, fragments)));
   }
   if (!any) return fail(kIndexNotFound, fmt::format("name={}", name));
   return index;

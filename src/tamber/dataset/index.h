@@ -24,6 +24,11 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name);
 // Null for what is no index of rows, and for layouts newer than this library.
 const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
 
+// What one record describes, of a kind that is known. Of its rows those count that are in these fragments.
+Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments);
+// All fragments of a version.
+RoaringBitmap fragment_ids(const Dataset& dataset);
+
 // Where the files of an index lie.
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid);
 

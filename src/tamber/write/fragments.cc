@@ -51,17 +51,8 @@ class DictionaryValues {
   std::vector<Column> columns_;
 };
 
-}  // namespace
-
-Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
-                                              BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
-  if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
-    return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
-  for (const Field& field : schema.fields)
-    if (field.storage_class == StorageClass::Blob)
-      return fail(kNotSupported, fmt::format("column \"{}\": blob columns cannot be stored yet", field.name));
-  TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
-  std::vector<Fragment> fragments;
+Result<> write_all(const ObjectStore& store, const StorePath& base, const Schema& schema, BatchStream& rows,
+                   FileVersion version, const FragmentLimits& limits, std::vector<Fragment>& fragments) {
   std::optional<DataFileWriter> writer;
   DictionaryValues values;
   auto close = [&]() -> Result<> {
@@ -86,7 +77,29 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
     }
   }
   if (writer) TRY(close());
-  return fragments;
+  return {};
+}
+
+}  // namespace
+
+Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
+                                              BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
+  if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
+    return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
+  for (const Field& field : schema.fields)
+    if (field.storage_class == StorageClass::Blob)
+      return fail(kNotSupported, fmt::format("column \"{}\": blob columns cannot be stored yet", field.name));
+  TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
+  std::vector<Fragment> fragments;
+  auto written = write_all(store, base, schema, rows, version, limits, fragments);
+  if (written) return fragments;
+  remove_files(store, base, fragments);
+  return std::unexpected(std::move(written).error());
+}
+
+void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments) {
+  for (const Fragment& fragment : fragments)
+    for (const DataFile& file : fragment.files) (void)store.remove(base.child("data").child(file.path));
 }
 
 }  // namespace tamber

@@ -12,9 +12,13 @@ struct FragmentLimits {
 };
 
 // Writes rows into data files below a table's folder and returns a fragment for each, without a number yet. No version
-// knows of them until a commit names them. The schema has the ids of its fields; columns are found by name.
+// knows of them until a commit names them; a failure leaves none. The schema has the ids of its fields; columns are
+// found by name.
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
                                               BatchStream& rows, FileVersion version,
                                               const FragmentLimits& limits = {});
+
+// Of fragments that no version has.
+void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
 
 }  // namespace tamber

@@ -3,9 +3,13 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
+#include "platform/engine/project.h"
+#include "tamber-core/projection.h"
+#include "tamber-table/reuse.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/next_version.h"
 #include "tamber/dataset/fragment.h"
-#include "tamber/read/scanner.h"
+#include "tamber/read/scan.h"
 #include "tamber/read/take.h"
 
 namespace tamber {
@@ -15,8 +19,8 @@ namespace {
 constexpr size_t kBuildMemory = size_t(256) << 20;
 
 // One row of each of `count` equal stretches of the table. Deleted rows and nulls are missing.
-Result<ArrayPtr> sample_column(const Dataset& dataset, const std::string& column, uint64_t count) {
-  Schema projection = TRY(dataset.schema()->project({column}));
+Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
+  Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
   std::vector<std::pair<uint64_t, uint64_t>> fragments;  // the number of rows before each, and its id
   uint64_t total = 0;
   for (const FileFragment& fragment : dataset.fragments()) {
@@ -34,11 +38,143 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const std::string& column
   }
   RecordBatch rows = TRY(take_rows(dataset, addresses, projection));
   ArrayPtr values = rows.columns[0];
-  for (std::string_view rest = column; values->type->id == TypeId::Struct;) {
-    rest = rest.substr(rest.find('.') + 1);
-    values = values->children[0];
-  }
+  for (size_t i = 1; i < column.size(); ++i) values = values->children[0];
   return filter(*values, is_not_null({values}).array->bits);
+}
+
+// A column of some fragments, which need not be in the version yet.
+Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::vector<Fragment> fragments) {
+  ColumnPath column;
+  for (const Field* step : dataset.schema()->path_to(field)) column.push_back(step->name);
+  if (column.empty()) return fail(kIndexError, fmt::format("Append index: column {} does not exist", field));
+  uint64_t count = 0;
+  for (const Fragment& fragment : fragments) count += TRY(FileFragment(dataset, fragment).count_rows());
+  ScanOptions options{
+      .projection = std::make_shared<const Schema>(TRY(dataset.schema()->project(std::span(&column, 1)))),
+      .fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments)),
+      .with_row_id = true};
+  PlanNodePtr rows = scan_fragments(dataset, std::move(options));
+  if (column.size() > 1) {
+    std::vector<NamedExpression> columns;
+    columns.push_back({TRY(bind_expression(column_path(column), *rows->schema())), column.back()});
+    columns.push_back(
+        {TRY(bind_expression(platform::column(std::string(kRowId)), *rows->schema())), std::string(kRowId)});
+    rows = project(std::move(rows), std::move(columns));
+  }
+  return IndexedRows{count, std::move(rows), [=](uint64_t count) { return sample_column(dataset, column, count); }};
+}
+
+// The rows of a group that compaction keeps, by their old addresses.
+Result<RowIdTreeMap> rows_kept(const Dataset& dataset, const op::Rewrite::Group& group) {
+  RowIdTreeMap rows;
+  for (const Fragment& old : group.old_fragments) {
+    FileFragment fragment(dataset, old);
+    RoaringBitmap kept;
+    kept.insert_range(0, TRY(fragment.physical_rows()));
+    if (auto deleted = TRY(fragment.deletions())) kept -= deleted->rows();
+    rows.insert(static_cast<uint32_t>(old.id), {std::move(kept), false});
+  }
+  return rows;
+}
+
+Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups) {
+  Compaction compaction;
+  for (auto& group : groups) {
+    compaction.kept |= TRY(rows_kept(dataset, group));
+    for (const Fragment& made : group.new_fragments)
+      compaction.written.push_back({static_cast<uint32_t>(made.id), static_cast<uint32_t>(*made.physical_rows)});
+  }
+  return compaction;
+}
+
+IndexDetails details_of(const IndexKind& kind) { return {fmt::format("/tamber.table.{}IndexDetails", kind.name), ""}; }
+
+// Runs what writes an index, with the memory that it may use. A folder that failed goes.
+Result<> write_index(const IndexFolder& into, const std::function<Result<>(const TaskContext&)>& write) {
+  auto written = write({.memory = std::make_shared<MemoryPool>(kBuildMemory)});
+  if (!written) (void)into.store->remove_directory(into.path);  // else it stays until the next clean-up
+  return written;
+}
+
+// Writes an index of the rows that are left of `parts` and those of `added`, fragments which they lack; null when rows
+// only moved. For kinds that can't, and to train anew, it is built over all its fragments.
+Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& record,
+                       std::span<const IndexPart> parts, const std::vector<Fragment>* added,
+                       const std::vector<Fragment>& all, bool train = false) {
+  IndexFolder folder = index_folder(dataset, record.uuid);
+  return write_index(folder, [&](const TaskContext& context) -> Result<> {
+    if (!train) {
+      std::optional<IndexedRows> rows;
+      if (added) rows = TRY(rows_to_index(dataset, record.fields[0], *added));
+      if (TRY(kind.rewrite(parts, rows ? &*rows : nullptr, folder, context))) return {};
+    }
+    IndexedRows rows = TRY(rows_to_index(dataset, record.fields[0], all));
+    return kind.build(rows, parts[0].index->info.params, folder, context);
+  });
+}
+
+// The rows of an index when compaction has given it other fragments.
+RowSet live_after(RowIdTreeMap live, RoaringBitmap before, RoaringBitmap after) {
+  RoaringBitmap kept = before;
+  kept &= after;
+  before -= kept;
+  after -= kept;
+  for (uint32_t fragment : before.to_vector()) live.remove_fragment(fragment);
+  for (uint32_t fragment : after.to_vector()) live.insert_fragment(fragment);
+  return std::make_shared<const RowIdTreeMap>(std::move(live));
+}
+
+std::vector<Fragment> select(const std::vector<Fragment>& fragments, const RoaringBitmap& ids) {
+  std::vector<Fragment> selected;
+  for (const Fragment& fragment : fragments)
+    if (ids.contains(static_cast<uint32_t>(fragment.id))) selected.push_back(fragment);
+  return selected;
+}
+
+// Adds the records of one index to a change: of its new part, and of those before it, which stay.
+Result<> optimize_index(const Dataset& dataset, const std::string& name, const OptimizeOptions& options,
+                        op::CreateIndex& change) {
+  TableIndex index = TRY(open_index(dataset, name));
+  std::vector<IndexMetadata> records;
+  for (const IndexMetadata& record : *dataset.indices())
+    if (record.name == name) records.push_back(record);
+
+  // Only vector indexes grow in parts: others are asked for one row at a time, and would be slower for each part.
+  bool vectors = std::holds_alternative<VectorParams>(index.parts[0].index->info.params);
+  bool train = options.retrain && vectors;
+  size_t merged = vectors && !train ? std::min(options.num_indices_to_merge, records.size()) : records.size();
+  auto first = records.end() - static_cast<ptrdiff_t>(merged);
+  std::vector<IndexPart> parts(index.parts.end() - static_cast<ptrdiff_t>(merged), index.parts.end());
+  RoaringBitmap added = fragment_ids(dataset);
+  added -= index.fragments;
+  RoaringBitmap covered = added;
+  for (const IndexPart& part : parts)
+    for (auto& [fragment, rows] : part.moves->live()->fragments()) covered.insert(fragment);
+  if (parts.empty() && added.empty()) return {};
+  // Files go on calling rows by their ids where they keep them.
+  if (dataset.manifest()->has_stable_row_ids())
+    for (IndexPart& part : parts)
+      part.moves = std::make_shared<const RowMoves>(std::vector<Compaction>(), part.moves->before(nullptr));
+  // The first part lends what was trained, even if it stays.
+  if (first != records.begin())
+    parts.insert(parts.begin(),
+                 {index.parts[0].index,
+                  std::make_shared<const RowMoves>(std::vector<Compaction>(), std::make_shared<RowIdTreeMap>())});
+
+  IndexMetadata record = records.back();
+  record.uuid = make_uuid();
+  record.dataset_version = dataset.version();
+  record.index_version = index.kind->version;
+  if (!record.details) record.details = details_of(*index.kind);
+  const std::vector<Fragment>& fragments = *dataset.manifest()->fragments;
+  std::vector<Fragment> new_fragments = select(fragments, added);
+  TRY(rewrite_index(dataset, *index.kind, record, parts, &new_fragments, select(fragments, covered), train));
+  record.fragment_bitmap = std::move(covered);
+  change.removed_indices.insert(change.removed_indices.end(), first, records.end());
+  // All records of a name are replaced together, so those that stay are named again.
+  change.new_indices.insert(change.new_indices.end(), records.begin(), first);
+  change.new_indices.push_back(std::move(record));
+  return {};
 }
 
 }  // namespace
@@ -64,26 +200,16 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   if (kind == kinds.end() || !kind->build)
     return fail(kIndexError, fmt::format("Index type {} is not supported", request.kind));
 
-  Scanner scanner{dataset, std::vector{request.column}};
-  scanner.with_row_id = true;
-  IndexedRows rows{.num_rows = TRY(dataset.count_rows()), .rows = TRY(scanner.plan()), .sample = [&](uint64_t count) {
-                     return sample_column(dataset, request.column, count);
-                   }};
+  IndexedRows rows = TRY(rows_to_index(dataset, field->id, *dataset.manifest()->fragments));
   IndexMetadata record{.uuid = make_uuid(),
                        .fields = {field->id},
                        .name = std::move(name),
                        .dataset_version = dataset.version(),
-                       .fragment_bitmap = RoaringBitmap(),
-                       .details = IndexDetails{fmt::format("/tamber.table.{}IndexDetails", kind->name), ""},
+                       .fragment_bitmap = fragment_ids(dataset),
+                       .details = details_of(*kind),
                        .index_version = kind->version};
-  for (const Fragment& fragment : *dataset.manifest()->fragments)
-    record.fragment_bitmap->insert(static_cast<uint32_t>(fragment.id));
   IndexFolder folder = index_folder(dataset, record.uuid);
-  auto built = kind->build(rows, request.params, folder, {.memory = std::make_shared<MemoryPool>(kBuildMemory)});
-  if (!built) {
-    (void)dataset.store()->remove_directory(folder.path);  // else it stays until the next clean-up
-    return std::unexpected(std::move(built).error());
-  }
+  TRY(write_index(folder, [&](auto& context) { return kind->build(rows, request.params, folder, context); }));
   return commit(dataset, {dataset.version(), op::CreateIndex{{std::move(record)}}});
 }
 
@@ -93,6 +219,71 @@ Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
     if (index.name == name) removed.push_back(index);
   if (removed.empty()) return fail(kIndexNotFound, fmt::format("name={}", name));
   return commit(dataset, {dataset.version(), op::CreateIndex{{}, std::move(removed)}});
+}
+
+Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
+  for (const IndexMetadata& index : *dataset.indices())
+    if (index.fragment_bitmap && index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id)) &&
+        index.name != kFragmentReuseIndex && !kind_of(dataset, index))
+      return fail(kIndexError, fmt::format("Index type {} is not supported: index '{}' can't follow its rows",
+                                           index.details ? index.details->type_url : "", index.name));
+  return {};
+}
+
+Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                           std::vector<op::Rewrite::Index>& rewritten) {
+  std::optional<RowMoves> moves;  // made when an index needs it
+  for (const IndexMetadata& record : *dataset.indices()) {
+    if (!record.fragment_bitmap || record.name == kFragmentReuseIndex) continue;
+    RoaringBitmap before = fragment_ids(dataset);
+    before &= *record.fragment_bitmap;
+    RoaringBitmap after = TRY(remap_fragments(before, groups));
+    if (after == before) continue;
+    if (after.empty()) {  // all its rows are deleted
+      rewritten.push_back({record.uuid, record.uuid});
+      continue;
+    }
+    if (!moves) moves.emplace(std::vector{TRY(compaction_of(dataset, groups))}, nullptr);
+    IndexPart part = TRY(open_part(dataset, record, before));
+    RowSet live = live_after(*part.moves->live(), before, after);
+    part.moves = std::make_shared<const RowMoves>(part.moves->then(*moves).then(RowMoves({}, std::move(live))));
+
+    std::vector<Fragment> fragments = select(*dataset.manifest()->fragments, after);
+    for (auto& group : groups) std::ranges::copy(select(group.new_fragments, after), std::back_inserter(fragments));
+    IndexMetadata renewed = record;
+    renewed.uuid = make_uuid();
+    rewritten.push_back({record.uuid, renewed.uuid});
+    TRY(rewrite_index(dataset, *kind_of(dataset, record), renewed, {&part, 1}, nullptr, fragments));
+  }
+  return {};
+}
+
+Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups) {
+  auto before = std::ranges::find(*dataset.indices(), kFragmentReuseIndex, &IndexMetadata::name);
+  bool first = before == dataset.indices()->end();
+  PendingCompactions pending;
+  if (!first) pending = TRY(read_pending(*dataset.store(), dataset.base(), *before));
+  auto& version = *pending.add_versions();
+  version.set_dataset_version(dataset.version());
+  RoaringBitmap written;
+  for (auto& group : groups) {
+    *version.add_groups() = pending_group(TRY(rows_kept(dataset, group)), group.old_fragments, group.new_fragments);
+    for (const Fragment& made : group.new_fragments) written.insert(static_cast<uint32_t>(made.id));
+  }
+  return write_pending(*dataset.store(), dataset.base(), pending, std::move(written), dataset.version(),
+                       first ? nullptr : &*before);
+}
+
+Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& options) {
+  std::vector<std::string> names;
+  for (const IndexMetadata& record : *dataset.indices())
+    if (record.name != kFragmentReuseIndex && !std::ranges::count(names, record.name) &&
+        (!options.index_names || std::ranges::count(*options.index_names, record.name)))
+      names.push_back(record.name);
+  op::CreateIndex change;
+  for (const std::string& name : names) TRY(optimize_index(dataset, name, options, change));
+  if (change.new_indices.empty()) return dataset;
+  return commit(dataset, {dataset.version(), std::move(change)});
 }
 
 }  // namespace tamber

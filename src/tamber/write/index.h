@@ -1,6 +1,7 @@
 // Making, replacing and dropping indexes.
 #pragma once
 
+#include "tamber-table/transaction.h"
 #include "tamber/dataset/index.h"
 
 namespace tamber {
@@ -18,5 +19,24 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
 
 // The files stay for those who read older versions.
 Result<Dataset> drop_index(const Dataset& dataset, std::string_view name);
+
+struct OptimizeOptions {
+  size_t num_indices_to_merge = 1;  // the last parts of a vector index that become one, with the new rows
+  std::optional<std::vector<std::string>> index_names = {};  // all when not given
+  bool retrain = false;                                      // vector indexes: as if they were made anew
+};
+// Takes rows into the indexes that they lack so far, and drops those that are gone. One new version, or the same when
+// there is nothing to do.
+Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& options = {});
+
+// Fails when an index that has the rows of a fragment could not follow them elsewhere.
+Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment);
+// Writes the indexes anew that have rows in fragments which a compaction replaces, and adds which became which. After a
+// failure, too, the caller has to remove the new ones.
+Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                           std::vector<op::Rewrite::Index>& rewritten);
+
+// Instead: a record that tells indexes what became of their rows, whenever they are asked.
+Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups);
 
 }  // namespace tamber

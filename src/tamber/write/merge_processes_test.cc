@@ -1,4 +1,4 @@
-// Several processes that merge rows with the same keys into one table.
+// Several processes that merge rows with the same keys into one table, while another one compacts it.
 #include <map>
 #include <set>
 
@@ -6,6 +6,8 @@
 #include "platform/arrow/text.h"
 #include "tamber/commit/process_testing.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/compact.h"
+#include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
 
@@ -34,16 +36,28 @@ TEST_F(Processes, DISABLED_MergeWithOthers) {
   }
 }
 
-// Each version is the one before with the rows of one merge, so the table is as if they had come one after the other.
+TEST_F(Processes, DISABLED_CompactWithOthers) {
+  for (int done = 0; done < 4;) {
+    auto compacted = compact_files(Dataset::open(folder_ + "/table").value());
+    ASSERT_TRUE(compacted || compacted.error().is(kRetryableCommitConflict)) << compacted.error().display();
+    if (compacted) ++done;
+  }
+}
+
+// Each version is the one before, with the rows of one merge or none, so the table is as if they had come one after the
+// other.
 TEST_F(Processes, MergesAreAsIfOneCameAfterTheOther) {
-  auto first = insert(folder_ + "/table", *stream_of(columns(), {}), {.auto_cleanup = std::nullopt}).value();
+  auto rows = parse_batch(columns(), R"([{"key":0,"value":0},{"key":1,"value":0},{"key":2,"value":0}])").value();
+  auto first = insert(folder_ + "/table", *stream_of(columns(), {rows}), {.auto_cleanup = std::nullopt}).value();
+  ASSERT_TRUE(create_index(first, {.column = "key"}));
   std::vector<pid_t> children;
   for (int i = 1; i <= kWriters; ++i) children.push_back(start("MergeWithOthers", folder_, std::to_string(i)));
+  children.push_back(start("CompactWithOthers", folder_, ""));
   for (pid_t child : children) EXPECT_TRUE(join(child));
 
   std::map<int32_t, int32_t> before;
   std::set<int32_t> merges;
-  for (uint64_t version = 2; version <= 1 + kWriters * kMerges; ++version) {
+  for (uint64_t version = 1; version <= first.latest_version().value(); ++version) {
     auto stream = Scanner{first.checkout(version).value()}.stream().value();
     auto rows = concat(columns(), collect(*stream).value()).value();
     std::map<int32_t, int32_t> now;
@@ -59,7 +73,7 @@ TEST_F(Processes, MergesAreAsIfOneCameAfterTheOther) {
     for (int32_t value : changed) EXPECT_TRUE(merges.insert(value).second) << value << " was merged twice";
     before = std::move(now);
   }
-  EXPECT_EQ(first.latest_version(), 1u + kWriters * kMerges);
+  EXPECT_EQ(merges.size(), 1u + kWriters * kMerges);
 }
 
 }  // namespace

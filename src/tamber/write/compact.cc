@@ -1,0 +1,242 @@
+#include "tamber/write/compact.h"
+
+#include <fmt/format.h>
+
+#include "platform/runtime/concurrent.h"
+#include "tamber/commit/commit.h"
+#include "tamber/dataset/row_ids.h"
+#include "tamber/read/scan.h"
+#include "tamber/write/fragments.h"
+#include "tamber/write/index.h"
+
+namespace tamber {
+namespace {
+
+// How often to begin anew with what others left alone.
+constexpr int kAttempts = 20;
+
+struct Candidate {
+  Fragment fragment;
+  uint64_t live_rows;
+  bool alone;                   // worth rewriting without neighbours
+  std::vector<size_t> indexes;  // that have its rows
+};
+
+// Nothing when the fragment is fine as it is.
+Result<std::optional<Candidate>> judge(const FileFragment& fragment, const CompactionOptions& options) {
+  uint64_t physical = TRY(fragment.physical_rows()), live = TRY(fragment.count_rows());
+  float deleted = physical ? static_cast<float>(physical - live) / static_cast<float>(physical) : 0;
+  float threshold = options.materialize_deletions_threshold;
+  bool alone = options.materialize_deletions && !(threshold >= 1) && deleted > threshold;
+  if (!alone && physical >= options.target_rows_per_fragment) return std::nullopt;
+  return Candidate{fragment.record(), live, alone, {}};
+}
+
+// Cuts neighbours into groups with as many rows as a fragment shall have, or more.
+void split(std::span<const Candidate> run, uint64_t target, std::vector<CompactionTask>& tasks) {
+  uint64_t left = 0, taken = 0;
+  for (const Candidate& one : run) left += one.live_rows;
+  tasks.emplace_back();
+  for (const Candidate& one : run) {
+    if (taken >= target && left >= target) {
+      tasks.emplace_back();
+      taken = 0;
+    }
+    tasks.back().fragments.push_back(one.fragment);
+    taken += one.live_rows;
+    left -= one.live_rows;
+  }
+}
+
+uint64_t count_files(const std::vector<Fragment>& fragments) {
+  uint64_t count = 0;
+  for (const Fragment& fragment : fragments) count += fragment.files.size() + fragment.deletion_file.has_value();
+  return count;
+}
+
+// Where rows keep their ids, gives them to the fragments that the rows went to.
+Result<> carry_row_ids(const Dataset& dataset, const std::vector<Fragment>& from, std::vector<Fragment>& to) {
+  if (!dataset.manifest()->has_stable_row_ids()) return {};
+  std::vector<RowIdSequence> old;
+  for (const Fragment& record : from) {
+    FileFragment fragment(dataset, record);
+    auto ids = TRY(load_row_ids(fragment));
+    auto deleted = TRY(fragment.deletions());
+    old.push_back(deleted ? ids->without(deleted->rows()) : *ids);
+    if (old.back().size() == 0) old.pop_back();
+  }
+  uint64_t at = 0;
+  auto next = old.begin();
+  for (Fragment& fragment : to) {
+    RowIdSequence ids;
+    while (ids.size() < *fragment.physical_rows) {
+      if (next == old.end()) return fail(kInvalidInput, "Got too few segments for the provided chunk lengths");
+      uint64_t end = std::min(next->size(), at + *fragment.physical_rows - ids.size());
+      ids.append(*next, at, end);
+      at = end < next->size() ? end : 0;
+      if (at == 0) ++next;
+    }
+    fragment.row_id_meta = write_row_ids(ids);
+  }
+  if (next != old.end()) return fail(kInvalidInput, "Got too many segments for the provided chunk lengths");
+  return {};
+}
+
+Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTask& task,
+                                      const CompactionOptions& options) {
+  uint64_t live = 0, written = 0;
+  for (const Fragment& fragment : task.fragments) live += TRY(FileFragment(dataset, fragment).count_rows());
+  auto old = std::make_shared<const std::vector<Fragment>>(task.fragments);
+  ScanOptions scan{.projection = dataset.schema(), .fragments = old, .batch_size = options.batch_size};
+  BatchStreamPtr rows = TRY(scan_fragments(dataset, std::move(scan))->execute({}));
+  FragmentLimits limits{.max_rows = options.target_rows_per_fragment};
+  if (options.max_bytes_per_file) limits.max_bytes = *options.max_bytes_per_file;
+  auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *dataset.schema(), *rows,
+                                       TRY(dataset.manifest()->data_format.file_version()), limits));
+  for (const Fragment& fragment : fragments) written += *fragment.physical_rows;
+  auto done = written == live ? carry_row_ids(dataset, task.fragments, fragments)
+                              : fail(kInternalError, fmt::format("{} rows became {} in compaction", live, written));
+  if (done) return fragments;
+  remove_files(*dataset.store(), dataset.base(), fragments);
+  return std::unexpected(std::move(done).error());
+}
+
+bool is_conflict(const Error& error) { return error.is(kRetryableCommitConflict) || error.is(kCommitConflict); }
+
+// Gives the new fragments their numbers before the rewrite is committed, since indexes name rows by them.
+Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
+  uint32_t count = 0;
+  for (auto& group : groups) count += static_cast<uint32_t>(group.new_fragments.size());
+  Dataset reserved = TRY(commit(dataset, {dataset.version(), op::ReserveFragments{count}}));
+  uint64_t next = uint64_t(reserved.manifest()->max_fragment_id) + 1 - count;
+  for (auto& group : groups)
+    for (Fragment& fragment : group.new_fragments) fragment.id = next++;
+  return {};
+}
+
+// Puts the new fragments in the place of the old ones, for the indexes too.
+Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, bool defer_index_remap) {
+  op::Rewrite change{.groups = groups};
+  auto prepare = [&]() -> Result<> {
+    // Indexes have nothing to follow where rows keep their ids.
+    if (dataset.manifest()->has_stable_row_ids()) return {};
+    if (!defer_index_remap) return follow_compaction(dataset, groups, change.rewritten_indices);
+    change.frag_reuse_index = TRY(record_compaction(dataset, groups));
+    return {};
+  };
+  Result<> prepared = prepare();
+  Result<Dataset> made = prepared ? commit(dataset, {dataset.version(), change}) : std::unexpected(prepared.error());
+  if (!made && (!prepared || is_conflict(made.error())))
+    for (auto& [old_id, new_id] : change.rewritten_indices)
+      if (new_id != old_id) (void)dataset.store()->remove_directory(index_folder(dataset, new_id).path);
+  return made;
+}
+
+bool has_any(const Dataset& dataset, const std::vector<Fragment>& fragments) {
+  return std::ranges::any_of(fragments, [&](const Fragment& one) { return dataset.fragment(one.id).has_value(); });
+}
+
+// Whether a group's fragments are as they were when their rows were read, and no index has come that has only some.
+bool still_stands(const Dataset& dataset, const op::Rewrite::Group& group) {
+  RoaringBitmap ids;
+  for (const Fragment& old : group.old_fragments) {
+    auto now = dataset.fragment(old.id);
+    if (!now || now->record() != old) return false;
+    ids.insert(static_cast<uint32_t>(old.id));
+  }
+  return std::ranges::all_of(*dataset.indices(), [&](const IndexMetadata& index) {
+    if (!index.fragment_bitmap) return true;
+    RoaringBitmap covered = ids;
+    covered &= *index.fragment_bitmap;
+    return covered.empty() || covered == ids;
+  });
+}
+
+}  // namespace
+
+Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options) {
+  std::vector<FileFragment> fragments = dataset.fragments();
+  // As after every commit. Indexes are told what became of rows by their order.
+  std::ranges::sort(fragments, {}, &FileFragment::id);
+  auto candidates = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
+                                 [&](size_t i) { return judge(fragments[i], options); }));
+
+  std::vector<std::vector<Candidate>> runs;
+  bool open = false;
+  for (auto& candidate : candidates) {
+    if (!candidate) {
+      open = false;
+      continue;
+    }
+    const std::vector<IndexMetadata>& indexes = *dataset.indices();
+    for (size_t i = 0; i < indexes.size(); ++i)
+      if (indexes[i].fragment_bitmap && indexes[i].fragment_bitmap->contains(candidate->fragment.id))
+        candidate->indexes.push_back(i);
+    if (!open || runs.back()[0].indexes != candidate->indexes) runs.emplace_back();
+    runs.back().push_back(*std::move(candidate));
+    open = true;
+  }
+  std::vector<CompactionTask> tasks;
+  for (auto& run : runs)
+    if (run.size() > 1 || run[0].alone) split(run, options.target_rows_per_fragment, tasks);
+  return tasks;
+}
+
+Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& given) {
+  CompactionOptions options = given;
+  options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
+  auto tasks = TRY(plan_compaction(dataset, options));
+  if (tasks.empty()) return Compacted{dataset, {}};
+  if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap)
+    for (const CompactionTask& task : tasks) TRY(check_can_follow(dataset, task.fragments[0]));
+
+  std::vector<op::Rewrite::Group> groups(tasks.size());
+  // What is removed is as large as the table, and perhaps it was for want of space that this failed.
+  auto drop = [&](const op::Rewrite::Group& group) {
+    remove_files(*dataset.store(), dataset.base(), group.new_fragments);
+  };
+  auto write = [&]() -> Result<> {
+    size_t at_once = std::max<uint64_t>(options.num_threads.value_or(compute_width()), 1);
+    TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
+      groups[i] = {tasks[i].fragments, TRY(rewrite(dataset, tasks[i], options))};
+      return i;
+    }));
+    return reserve_numbers(dataset, groups);
+  };
+  if (auto written = write(); !written) {
+    std::ranges::for_each(groups, drop);
+    return std::unexpected(std::move(written).error());
+  }
+
+  // Others may have changed some of the fragments. The rows of the rest need not be written once more.
+  Dataset newest = dataset;
+  Result<Dataset> made = replace(newest, groups, options.defer_index_remap);
+  for (int attempt = 1; !made && made.error().is(kRetryableCommitConflict) && attempt < kAttempts; ++attempt) {
+    newest = TRY(newest.latest());
+    if (std::ranges::any_of(groups, [&](auto& group) { return has_any(newest, group.new_fragments); })) {
+      made = newest;  // it was published, and the answer got lost
+      break;
+    }
+    std::erase_if(groups, [&](auto& group) {
+      bool falls = !still_stands(newest, group);
+      if (falls) drop(group);
+      return falls;
+    });
+    if (groups.empty()) break;
+    made = replace(newest, groups, options.defer_index_remap);
+  }
+  if (!made) {
+    if (is_conflict(made.error())) std::ranges::for_each(groups, drop);
+    return std::unexpected(std::move(made).error());
+  }
+  CompactionMetrics metrics;
+  for (auto& [old_fragments, new_fragments] : groups) {
+    metrics.fragments_removed += old_fragments.size();
+    metrics.fragments_added += new_fragments.size();
+    metrics.files_removed += count_files(old_fragments);
+    metrics.files_added += count_files(new_fragments);
+  }
+  return Compacted{*std::move(made), metrics};
+}
+
+}  // namespace tamber

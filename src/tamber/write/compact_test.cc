@@ -1,0 +1,310 @@
+#include "tamber/write/compact.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/arrow/text.h"
+#include "tamber-arrow/list.h"
+#include "tamber/commit/commit.h"
+#include "tamber/commit/process_testing.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
+#include "tamber/write/update.h"
+
+namespace tamber {
+namespace {
+
+constexpr uint32_t kDimension = 8;
+
+template <class T>
+T done(Result<T> result) {
+  if (!result) throw std::runtime_error(result.error().display());
+  return *std::move(result);
+}
+
+using Codes = VectorParams::Codes;
+constexpr std::tuple<std::string_view, Codes, bool> kVectors[] = {
+    {"flat", Codes::Flat, false},      {"pq", Codes::Product, false},    {"hnsw_flat", Codes::Flat, true},
+    {"hnsw_pq", Codes::Product, true}, {"hnsw_sq", Codes::Scalar, true},
+};
+
+// A table with an index of every kind, and what it answers.
+struct Random {
+  std::mt19937 generator;
+  int32_t next_id = 0;
+
+  uint32_t below(uint32_t bound) { return generator() % bound; }
+  std::string words(size_t count) {
+    static constexpr std::string_view kWords[] = {"red", "green", "blue", "river", "mountain", "stone", "cloud"};
+    std::string text;
+    for (size_t i = 0; i < count; ++i) text += fmt::format("{}{}", i ? " " : "", kWords[below(std::size(kWords))]);
+    return text;
+  }
+
+  RecordBatch rows(size_t count) {
+    std::string json;
+    for (size_t i = 0; i < count; ++i)
+      json += fmt::format(R"({}{{"id":{},"number":{},"color":"{}","tags":["{}","{}"],"name":"{}","text":"{}"}})",
+                          i ? "," : "[", next_id++, below(9) ? std::to_string(below(40)) : "null", words(1), words(1),
+                          words(1), words(2), words(below(12)));
+    auto columns = schema({field("id", int32()), field("number", int64()), field("color", utf8()),
+                           field("tags", list(item_field(utf8()))), field("name", utf8()), field("text", utf8())});
+    RecordBatch batch = parse_batch(columns, json + "]").value();
+    std::vector<ArrowFieldPtr> fields = columns->fields;
+    std::normal_distribution<float> normal;
+    for (auto& [name, codes, graph] : kVectors) {
+      std::vector<float> items(count * kDimension);
+      for (float& item : items) item = normal(generator);
+      batch.columns.push_back(make_vectors(make_fixed(float32(), std::move(items)), kDimension).value());
+      fields.push_back(field(std::string(name), batch.columns.back()->type));
+    }
+    batch.schema = schema(std::move(fields));
+    return batch;
+  }
+};
+
+Dataset add(const Dataset& table, const RecordBatch& batch) {
+  return insert(table, *stream_of(batch.schema, {batch}), {.mode = WriteMode::Append}).value();
+}
+
+Dataset new_table(const std::string& uri, const RecordBatch& batch, bool stable_row_ids = false) {
+  InsertOptions options{.limits = {.max_rows = 150}, .stable_row_ids = stable_row_ids};
+  return insert(uri, *stream_of(batch.schema, {batch}), options).value();
+}
+
+Dataset index_all(Dataset table) {
+  std::pair<std::string, std::string_view> scalars[] = {
+      {"number", "BTree"}, {"color", "Bitmap"}, {"tags", "LabelList"}, {"name", "NGram"}, {"text", "Inverted"}};
+  for (auto& [column, kind] : scalars) {
+    IndexParams params;
+    if (kind == "Inverted") params = TextParams{.with_position = true};
+    table = done(create_index(table, {.column = column, .kind = kind, .params = params}));
+  }
+  for (auto& [column, codes, graph] : kVectors) {
+    VectorParams params{.codes = codes, .partitions = 3, .sub_vectors = 4};
+    if (graph) params.graph.emplace();
+    table = done(create_index(table, {.column = std::string(column), .kind = "Vector", .params = params}));
+  }
+  return table;
+}
+
+std::string lines(Result<BatchStreamPtr> stream, std::string_view up_to = "}") {
+  if (!stream) return stream.error().display();
+  auto batches = collect(**stream);
+  if (!batches) return batches.error().display();
+  std::vector<std::string> lines;
+  for (const RecordBatch& batch : *batches)
+    for (size_t row = 0; row < batch.num_rows; ++row) {
+      std::string line = to_json(batch.slice(row, 1));
+      lines.push_back(line.substr(0, line.rfind(up_to)));
+    }
+  std::ranges::sort(lines);
+  return fmt::format("{}", fmt::join(lines, "\n"));
+}
+
+using Answers = std::map<std::string, std::string>;
+
+// What every index of a table finds, without regard to the order of rows. Questions that begin with "~" have answers
+// that depend on what an index learned from its rows.
+Answers answers(const Dataset& table) {
+  // Ids of rows are addresses, or stay.
+  bool ids = table.manifest()->has_stable_row_ids();
+  Answers answers{{"rows", lines(Scanner{.dataset = table, .with_row_id = ids}.stream())}};
+  for (std::string filter : {"number = 7", "number > 30 OR number IS NULL", "color = 'red'", "color IN ('blue', 'x')",
+                             "array_has_any(tags, ['stone', 'cloud'])", "contains(name, 'river s')"})
+    answers[filter] = lines(Scanner{.dataset = table, .columns = {{"id"}}, .filter = filter}.stream());
+  for (FtsQuery query : {FtsQuery{MatchQuery{"text", "mountain cloud"}}, FtsQuery{PhraseQuery{"text", "red stone"}}}) {
+    Scanner scanner{.dataset = table, .columns = {{"id"}}, .text = query};
+    answers[query_text(query)] = lines(scanner.stream(), ",\"_score\"");
+    answers["~" + query_text(query)] = lines(scanner.stream());
+  }
+  for (auto& [column, codes, graph] : kVectors)
+    for (bool filtered : {false, true}) {
+      ArrayPtr vector = make_fixed(float32(), std::vector<float>{1, 0, -0.5f, 0.25f, 0, 2, 0, -1});
+      Scanner scanner{.dataset = table, .columns = {{"id"}}, .nearest = {{std::string(column), vector, 15}}};
+      if (filtered) scanner.filter = "number < 20";
+      scanner.filter_first = true;
+      answers[fmt::format("{}{} {}", column == "flat" ? "" : "~", column, filtered)] = lines(scanner.stream());
+    }
+  return answers;
+}
+
+void expect_same(const Answers& before, const Dataset& table, bool learned = true) {
+  for (auto& [question, answer] : answers(table)) {
+    if (!learned && question.starts_with("~")) continue;
+    EXPECT_EQ(answer, before.at(question)) << question;
+  }
+}
+
+uint64_t indexed_fragments(const Dataset& table) {
+  uint64_t covered = 0;
+  RoaringBitmap all = fragment_ids(table);
+  for (const IndexMetadata& index : *table.indices()) {
+    RoaringBitmap some = all;
+    some &= *index.fragment_bitmap;
+    covered += some.size();
+  }
+  return covered;
+}
+
+TEST(Compaction, ChangesNoAnswerOfAnyIndex) {  // and neither do indexes that take new rows in
+  for (uint32_t seed = 1; seed <= 2; ++seed) {
+    SCOPED_TRACE(seed);
+    Random random{std::mt19937(seed)};
+    Dataset table = index_all(new_table("memory:///table", random.rows(600), seed % 2 == 0));
+    for (int step = 0; step < 16; ++step) {
+      switch (random.below(6)) {
+        case 0: table = add(table, random.rows(20 + random.below(60))); break;
+        case 1: table = done(delete_rows(table, fmt::format("id % 13 = {}", random.below(13)))); break;
+        case 2: {
+          std::pair<std::string, std::string> change{"number", "number + 1"};
+          table = done(update_rows(table, fmt::format("id % 17 = {}", random.below(17)), {&change, 1})).dataset;
+          break;
+        }
+        case 3: {  // rewrites a column where it is, which takes fragments out of its index
+          auto some = schema({field("id", int32()), field("number", int64())});
+          auto rows = parse_batch(some, fmt::format(R"([{{"id":{},"number":39}}])", random.below(300))).value();
+          table = done(merge_insert(table, some, {rows}, {.on = {"id"}, .update = true, .insert = false})).dataset;
+          break;
+        }
+        case 4: {
+          Answers before = answers(table);
+          OptimizeOptions options{.num_indices_to_merge = random.below(3), .retrain = random.below(4) == 0};
+          auto optimized = optimize_indices(table, options);
+          ASSERT_TRUE(optimized) << optimized.error().display();
+          table = *optimized;
+          expect_same(before, table, false);
+          EXPECT_EQ(indexed_fragments(table), table.manifest()->fragments->size() * (5 + std::size(kVectors)));
+          break;
+        }
+        default: {
+          Answers before = answers(table);
+          uint64_t rows = table.count_rows().value(), fragments = table.manifest()->fragments->size();
+          CompactionOptions options{.target_rows_per_fragment = 100 + random.below(400),
+                                    .materialize_deletions_threshold = 0.05f * static_cast<float>(random.below(4)),
+                                    .defer_index_remap = random.below(3) == 0};
+          auto compacted = compact_files(table, options);
+          ASSERT_TRUE(compacted) << compacted.error().display();
+          table = compacted->dataset;
+          expect_same(before, table);
+          EXPECT_EQ(table.count_rows(), rows);
+          EXPECT_EQ(table.manifest()->fragments->size(),
+                    fragments - compacted->metrics.fragments_removed + compacted->metrics.fragments_added);
+        }
+      }
+    }
+    EXPECT_GT(indexed_fragments(table), 0u);
+  }
+}
+
+TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
+  Random random{std::mt19937(5)};
+  Dataset table = new_table("memory:///table", random.rows(20));
+  for (size_t count : {20, 110, 20, 20}) table = add(table, random.rows(count));
+  table = done(create_index(table, {.column = "number"}));
+  Dataset changed = done(delete_rows(table, "id = 175"));  // in the last group
+  Answers before = answers(changed);
+  Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
+  EXPECT_EQ(compacted.metrics.fragments_removed, 2);
+  expect_same(before, compacted.dataset);
+  ASSERT_EQ(compacted.dataset.indices()->size(), 1u);
+  EXPECT_EQ(compacted.dataset.indices()->at(0).fragment_bitmap, fragment_ids(compacted.dataset));
+
+  // Nothing of a group that nobody may have stays behind.
+  auto failed = compact_files(table, {.target_rows_per_fragment = 100});
+  EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
+  EXPECT_EQ(table.store()->read_directory(table.base().child("data"))->size(), 6u);
+}
+
+// "1 2 | 5": the fragments of each group.
+std::string plan(const Dataset& table, const CompactionOptions& options) {
+  std::vector<std::string> groups;
+  auto tasks = plan_compaction(table, options).value();
+  for (const CompactionTask& task : tasks) {
+    std::vector<uint64_t> ids;
+    for (const Fragment& fragment : task.fragments) ids.push_back(fragment.id);
+    groups.push_back(fmt::format("{}", fmt::join(ids, " ")));
+  }
+  return fmt::format("{}", fmt::join(groups, " | "));
+}
+
+// A table whose fragments have so many rows, of which so many are deleted. No file is there.
+Dataset sized(std::vector<std::pair<uint64_t, uint64_t>> sizes, std::vector<RoaringBitmap> indexes = {}) {
+  std::vector<Fragment> fragments;
+  for (auto [rows, deleted] : sizes) {
+    Fragment& fragment = fragments.emplace_back();
+    fragment.files.push_back({.path = "x", .fields = {0}, .column_indices = {0}, .version = {2, 0}, .size = 1});
+    fragment.physical_rows = rows;
+    if (deleted) fragment.deletion_file = DeletionFile{.id = 1, .num_deleted_rows = deleted};
+  }
+  auto columns = std::make_shared<const Schema>(Schema::from_arrow(*schema({field("c", int32())})).value());
+  Dataset table = commit("memory:///table", {0, op::Overwrite{fragments, columns}}).value();
+  std::vector<IndexMetadata> records;
+  for (auto& covered : indexes)
+    records.push_back({.uuid = make_uuid(), .fields = {0}, .name = make_uuid_text(), .fragment_bitmap = covered});
+  return records.empty() ? table : commit(table, {table.version(), op::CreateIndex{records}}).value();
+}
+
+TEST(Compaction, GroupsNeighbours) {
+  CompactionOptions thousand{.target_rows_per_fragment = 1000}, keep = thousand, all = thousand;
+  keep.materialize_deletions_threshold = 1;
+  all.materialize_deletions_threshold = -1;
+  struct Case {
+    int line;
+    std::vector<std::pair<uint64_t, uint64_t>> fragments;
+    std::vector<RoaringBitmap> indexes;
+    CompactionOptions options;
+    std::string expected;
+  };
+  const Case cases[] = {
+      {__LINE__, {}, {}, thousand, ""},
+      {__LINE__, {{999, 0}, {1000, 0}, {999, 0}}, {}, thousand, ""},
+      {__LINE__, {{600, 0}, {500, 0}, {700, 0}, {400, 0}}, {}, thousand, "0 1 | 2 3"},
+      {__LINE__, {{600, 0}, {500, 0}, {300, 0}}, {}, thousand, "0 1 2"},
+      {__LINE__, {{1400, 200}, {300, 0}, {800, 0}}, {}, thousand, "0 | 1 2"},
+      {__LINE__, {{1000, 100}, {1000, 101}, {1000, 0}}, {}, thousand, "1"},
+      {__LINE__, {{1000, 900}, {500, 400}}, {}, keep, ""},
+      {__LINE__, {{1000, 0}, {5000, 0}}, {}, all, "0 | 1"},
+      {__LINE__, {{10, 0}, {10, 0}, {10, 0}, {10, 0}}, {{0, 1, 2}, {0, 1}}, thousand, "0 1"},
+  };
+  for (auto& c : cases) {
+    SCOPED_TRACE(fmt::format("line {}", c.line));
+    EXPECT_EQ(plan(sized(c.fragments, c.indexes), c.options), c.expected);
+  }
+}
+
+TEST_F(Processes, DISABLED_Compact) { _exit(compact_files(Dataset::open(folder_ + "/table").value()) ? 0 : 1); }
+
+TEST_F(Processes, KilledAtAnyMomentACompactionChangesNothing) {
+  Random random{std::mt19937(7)};
+  Dataset table = index_all(new_table(folder_ + "/table", random.rows(260)));
+  table = delete_rows(add(table, random.rows(10)), "id % 7 = 3").value();
+  Answers before = answers(table);
+  std::filesystem::copy(folder_, folder_ + "-kept", std::filesystem::copy_options::recursive);
+  int killed = 0;
+  for (int n = 1 + static_cast<int>(random_below(30));; n += 30) {
+    SCOPED_TRACE(n);
+    std::string folder = fmt::format("{}/{}", folder_, n);
+    std::filesystem::copy(folder_ + "-kept", folder, std::filesystem::copy_options::recursive);
+    bool more = kill_at(start("Compact", folder, "", true), n);
+    Dataset left = Dataset::open(folder + "/table").value();
+    expect_same(before, left);
+    auto again = compact_files(left);
+    ASSERT_TRUE(again) << again.error().display();
+    expect_same(before, again->dataset);
+    std::filesystem::remove_all(folder);
+    if (!more || HasFailure()) break;
+    ++killed;
+  }
+  EXPECT_GT(killed, 2);
+  std::filesystem::remove_all(folder_ + "-kept");
+}
+
+}  // namespace
+}  // namespace tamber
