@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "tamber-encoding/v0/format.h"
 #include "tamber-encoding/v2_0/format.h"
 #include "tamber-encoding/v2_1/format.h"
 
@@ -52,6 +53,7 @@ Result<> check_field(const Field& field) {
 
 Result<const FileFormat*> find_format(FileVersion version) {
   switch (resolve(version)) {
+    case FileVersion::Legacy: return &v0::kFormat;
     case FileVersion::V2_0: return &v2_0::kFormat;
     case FileVersion::V2_1: return &v2_1::kFormat;
     default: return fail(kNotSupported, fmt::format("Unsupported version: {}", to_text(version)));

@@ -32,10 +32,17 @@ struct TestFile {
   Result<FileReader> open() const { return FileReader::open(TRY(ScanScheduler(store).open(path))); }
 };
 
+// Version 0.x keeps nulls of texts only, where every empty one is null. Version 2.0 has no place for those of structs.
+bool keeps_nulls(const DataType& type, FileVersion version) {
+  if (version == FileVersion::Legacy) return is_text(type.id) || is_bytes(type.id);
+  return type.id != TypeId::Struct || version > FileVersion::V2_0;
+}
+
 // A column of a type with `rows` random rows, a fifth of them null.
-ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, bool null_structs) {
+ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, FileVersion version) {
   auto validity = [&] {
     BitmapBuilder bits;
+    if (!keeps_nulls(*type, version)) return Bitmap();
     for (size_t i = 0; i < rows; ++i) bits.append(random() % 5 > 0);
     return std::move(bits).finish();
   };
@@ -54,29 +61,31 @@ ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, b
     case Layout::Bytes32:
     case Layout::Bytes64: {
       std::vector<std::string> words;
-      for (size_t i = 0; i < rows; ++i) words.emplace_back(random() % 3, static_cast<char>('a' + random() % 26));
+      size_t shortest = version == FileVersion::Legacy;
+      for (size_t i = 0; i < rows; ++i)
+        words.emplace_back(shortest + random() % 3, static_cast<char>('a' + random() % 26));
       return with_validity(*make_text(words, type), validity());
     }
     case Layout::List32:
     case Layout::List64: {
       std::vector<int64_t> ends = {0};
       for (size_t i = 0; i < rows; ++i) ends.push_back(ends.back() + random() % 4);
-      auto items = random_column(type->item()->type, ends.back(), random, null_structs);
+      auto items = random_column(type->item()->type, ends.back(), random, version);
       auto wide = make_list(large_list(type->item()), rows, Buffer::adopt(std::move(ends)), items, validity());
       return cast(wide, type).value();
     }
     case Layout::FixedList:
-      return make_fixed_list(type, rows, random_column(type->item()->type, rows * type->size, random, null_structs),
+      return make_fixed_list(type, rows, random_column(type->item()->type, rows * type->size, random, version),
                              validity());
     case Layout::Struct: {
       std::vector<ArrayPtr> children;
-      for (const auto& child : type->fields) children.push_back(random_column(child->type, rows, random, null_structs));
-      return make_struct(type, rows, std::move(children), null_structs ? validity() : Bitmap());
+      for (const auto& child : type->fields) children.push_back(random_column(child->type, rows, random, version));
+      return make_struct(type, rows, std::move(children), validity());
     }
     case Layout::Dictionary: {
       std::vector<uint32_t> entries(rows);
       for (auto& entry : entries) entry = random() % 20;
-      return cast(take(*random_column(type->value, 20, random, null_structs), entries).value(), type).value();
+      return cast(take(*random_column(type->value, 20, random, version), entries).value(), type).value();
     }
   }
   return nullptr;
@@ -110,29 +119,33 @@ ArrowSchemaPtr all_types() {
                 {{"made by", "tests"}});
 }
 
-// What holds for every version of the format. Only newer ones keep null structs.
-class Versions : public testing::TestWithParam<FileVersion> {
- public:
-  static bool null_structs() { return GetParam() > FileVersion::V2_0; }
-};
-INSTANTIATE_TEST_SUITE_P(File, Versions, testing::Values(FileVersion::V2_0, FileVersion::V2_1),
-                         [](const auto& version) { return version.param == FileVersion::V2_0 ? "V2_0" : "V2_1"; });
+std::string name_of(const testing::TestParamInfo<FileVersion>& version) {
+  return version.param == FileVersion::Legacy ? "V0" : version.param == FileVersion::V2_0 ? "V2_0" : "V2_1";
+}
+class AllVersions : public testing::TestWithParam<FileVersion> {};
+INSTANTIATE_TEST_SUITE_P(File, AllVersions, testing::Values(FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1),
+                         name_of);
+// Those whose files describe their pages.
+class Versions : public testing::TestWithParam<FileVersion> {};
+INSTANTIATE_TEST_SUITE_P(File, Versions, testing::Values(FileVersion::V2_0, FileVersion::V2_1), name_of);
 
-TEST_P(Versions, EveryTypeComesBackHoweverItIsRead) {
+TEST_P(AllVersions, EveryTypeComesBackHoweverItIsRead) {
   auto schema = all_types();
   std::mt19937 random(3);
   std::vector<RecordBatch> batches;
   for (size_t rows : {700, 1, 0, 1500, 64}) {
     RecordBatch batch{schema, rows, {}};
     for (const auto& field : schema->fields)
-      batch.columns.push_back(random_column(field->type, rows + 3, random, null_structs())->slice(2, rows));
+      batch.columns.push_back(random_column(field->type, rows + 3, random, GetParam())->slice(2, rows));
     batches.push_back(std::move(batch));
   }
   auto all = concat(schema, batches).value();
   // Small pages put rows, lists and their items on different ones.
   for (uint64_t cache : {uint64_t(8) << 20, uint64_t(2000)}) {
     TestFile file;
-    auto written = file.write(schema, batches, {GetParam(), cache, cache * 4});
+    std::vector<uint32_t> batch_rows;
+    if (cache == 2000) batch_rows = {40, 100};
+    auto written = file.write(schema, batches, {GetParam(), cache, cache * 4, batch_rows});
     ASSERT_TRUE(written) << written.error().display();
     EXPECT_EQ(written->num_rows, all.num_rows);
     auto reader = file.open();
@@ -364,8 +377,6 @@ TEST(File, OtherFilesAreToldByName) {
     std::string message;
   } cases[] = {
       {"short", kIo, "does not have sufficient data, len: 5, bytes: [115, 104, 111, 114, 116]"},
-      {with(8, std::string_view("\0\0\2\0", 4)), kVersionConflict,
-       "Attempt to use the tamber v2 reader to read a legacy file"},
       {with(4, "ABCD"), kIo, "file does not appear to be a Tamber file (invalid magic: [65, 66, 67, 68])"},
       {with(8, std::string_view("\2\0\0\0", 4)), kIo, "Unsupported version: 2.0"},
       {with(8, std::string_view("\3\0\0\0", 4)), kInvalidInput, "Unknown Tamber storage version: 3.0"},
@@ -384,10 +395,10 @@ TEST(File, OtherFilesAreToldByName) {
   }
 }
 
-RecordBatch some_rows(std::mt19937& random, bool null_structs) {
+RecordBatch some_rows(std::mt19937& random, FileVersion version) {
   RecordBatch batch{all_types(), 130, {}};
   for (const auto& field : batch.schema->fields)
-    batch.columns.push_back(random_column(field->type, 130, random, null_structs));
+    batch.columns.push_back(random_column(field->type, 130, random, version));
   return batch;
 }
 
@@ -412,11 +423,11 @@ bool read_what_is_left(std::string_view bytes) {
   return true;
 }
 
-TEST_P(Versions, DamageGivesAnErrorOrSoundData) {
+TEST_P(AllVersions, DamageGivesAnErrorOrSoundData) {
   std::mt19937 random(5);
   TestFile good;
-  auto batch = some_rows(random, null_structs());
-  good.write(batch.schema, {{batch}}, {GetParam(), 1000}).value();
+  auto batch = some_rows(random, GetParam());
+  good.write(batch.schema, {{batch}}, {GetParam(), 1000, 0, {50}}).value();
   std::string bytes(good.store->read(good.path).value().text());
   int opened = 0, rounds = 1000;
   for (int round = 0; round < rounds; ++round) {
@@ -506,7 +517,7 @@ void change_number(google::protobuf::Message& message, std::mt19937& random) {
 TEST_P(Versions, NumbersInDescriptionsAreNotTrusted) {
   std::mt19937 random(6);
   TestFile good;
-  auto batch = some_rows(random, null_structs());
+  auto batch = some_rows(random, GetParam());
   good.write(batch.schema, {{batch}}, {GetParam(), 1000}).value();
   Descriptions descriptions(good.store->read(good.path).value());
   int opened = 0, rounds = 1000;
@@ -536,7 +547,7 @@ TEST_P(Versions, NumbersInDescriptionsAreNotTrusted) {
 TEST_P(Versions, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {
   std::mt19937 random(7);
   TestFile good;
-  auto batch = some_rows(random, null_structs());
+  auto batch = some_rows(random, GetParam());
   good.write(batch.schema, {{batch}}, {GetParam()}).value();
   Descriptions descriptions(good.store->read(good.path).value());
   int buffers = 0;

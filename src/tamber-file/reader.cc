@@ -11,6 +11,7 @@
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
+#include "tamber-file/v0/file.h"
 
 namespace tamber {
 namespace {
@@ -31,9 +32,6 @@ Result<Footer> read_footer(const Buffer& tail) {
                                  fmt::join(tail.bytes(), ", ")));
   Footer footer;
   std::memcpy(&footer, tail.data() + tail.size() - kFooterSize, kFooterSize);
-  // Before the magic, which older files have in the same place.
-  if (footer.major == 0 && footer.minor == 2)
-    return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
   if (std::string_view(footer.magic, 4) != kMagic)
     return fail(kIo, fmt::format("file does not appear to be a Tamber file (invalid magic: [{}])",
                                  fmt::join(std::span(reinterpret_cast<const uint8_t*>(footer.magic), 4), ", ")));
@@ -109,10 +107,19 @@ Result<ColumnRecord> read_column(const file::ColumnMetadata& column, std::string
   return record;
 }
 
-Result<FileMetadata> read_metadata(const FileScheduler& file) {
+// Older files have their version in the same place.
+bool is_v0(const Buffer& tail) {
+  if (!tail.text().ends_with(kMagic) || tail.size() < 8) return false;
+  uint16_t version[2];
+  std::memcpy(version, tail.data() + tail.size() - 8, sizeof version);
+  return version[0] == 0 && version[1] <= 2;
+}
+
+Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const int32_t> fields) {
   uint64_t size = file.size();
   uint64_t first = std::min<uint64_t>(size, std::max<uint64_t>(file.reader()->block_size(), 16 << 10));
   Tail tail{size - first, TRY(file.read(ByteRange{size - first, size}))};
+  if (is_v0(tail.bytes)) return v0::read_metadata(file, tail.bytes, fields);
   Footer footer = TRY(read_footer(tail.bytes));
   if (footer.num_global_buffers == 0)
     return fail(kInternalError, "File did not contain any global buffers, schema expected");
@@ -279,8 +286,8 @@ std::optional<FileBatch> FileRead::next() {
                    }};
 }
 
-Result<FileReader> FileReader::open(const FileScheduler& file) {
-  auto metadata = read_metadata(file);
+Result<FileReader> FileReader::open(const FileScheduler& file, std::span<const int32_t> fields) {
+  auto metadata = read_metadata(file, fields);
   if (!metadata) return std::unexpected(naming(file, metadata.error()));
   return FileReader(file, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
@@ -340,6 +347,13 @@ Result<Buffer> FileReader::global_buffer(uint32_t index) const {
                 fmt::format("request for global buffer at index {} but there were only {} global buffers in the file",
                             index, metadata_->global_buffers.size()));
   return file_.read(metadata_->global_buffers[index]);
+}
+
+Result<std::optional<FileReader>> FileReader::open_statistics() const {
+  if (!metadata_->statistics) return std::nullopt;
+  auto metadata = v0::read_statistics(file_, *metadata_);
+  if (!metadata) return std::unexpected(naming(file_, metadata.error()));
+  return FileReader(file_, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 
 void FileReader::add_storage_sizes(const FieldColumns& columns, std::map<int32_t, uint64_t>& sizes) const {

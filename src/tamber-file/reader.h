@@ -6,6 +6,10 @@
 
 namespace tamber {
 
+namespace file::v0 {
+class Statistics;
+}
+
 // What a file says of itself. Immutable, and worth caching: opening the file again then reads nothing.
 struct FileMetadata {
   Schema schema;
@@ -13,8 +17,11 @@ struct FileMetadata {
   FileVersion version = FileVersion::V2_0;
   const FileFormat* format = nullptr;
   std::shared_ptr<const ColumnReader> columns;
-  std::vector<uint64_t> column_sizes;  // the bytes of each column's pages
+  std::vector<uint64_t> column_sizes;  // the bytes of each column's pages; 0 in version 0.x
   std::vector<ByteRange> global_buffers;
+  // Version 0.x: the rows of each batch, and what is known of them.
+  std::vector<uint32_t> batch_rows = {};
+  std::shared_ptr<const file::v0::Statistics> statistics = {};
   size_t memory = 0;  // roughly, for the budget of a cache
 };
 using FileMetadataPtr = std::shared_ptr<const FileMetadata>;
@@ -60,7 +67,9 @@ class FileRead {
 // An open data file. A value, cheap to copy; any thread may read, and reads may run at the same time.
 class FileReader {
  public:
-  static Result<FileReader> open(const FileScheduler& file);
+  // Of any version. `fields` are the ids that a table has recorded for the file: some of version 0.x have no schema of
+  // their own, and need the table's dictionaries.
+  static Result<FileReader> open(const FileScheduler& file, std::span<const int32_t> fields = {});
   // With metadata from an earlier open of the same file.
   FileReader(FileScheduler file, FileMetadataPtr metadata) : file_(std::move(file)), metadata_(std::move(metadata)) {}
 
@@ -75,6 +84,11 @@ class FileReader {
   Result<RecordBatch> read_all(const RowSelection& rows, const FileProjection& projection, uint64_t priority = 0) const;
 
   Result<Buffer> global_buffer(uint32_t index) const;
+
+  // Version 0.x: what the file records of its batches, as a file of its own. It has a row for each batch, and for some
+  // fields a column that is named by their id: a struct of "null_count", "min_value" and "max_value". Other files, and
+  // many of that version, have no such thing.
+  Result<std::optional<FileReader>> open_statistics() const;
 
   // Adds the bytes that pages take in the file to the fields that `sizes` has already. `columns` tells the column of
   // each field; one without a field counts for the field before it.

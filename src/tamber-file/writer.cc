@@ -11,7 +11,9 @@
 #include "tamber-core/schema_messages.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
+#include "tamber-file/frame.h"
 #include "tamber-file/layout.h"
+#include "tamber-file/v0/file.h"
 
 namespace tamber {
 namespace {
@@ -32,20 +34,22 @@ void warn_of_new_version() {
                 "and never for production data.");
 }
 
-}  // namespace
+// Encodes pages on all cores and writes them in order.
+struct FrameV2 final : FileWriter::Frame {
+  FrameV2(ObjectWriter object, Schema schema, const FileFormat& format, const FileWriterOptions& options)
+      : Frame(std::move(object), std::move(schema)), format(format), version(resolve(options.version)) {
+    for (const Field* field : format.columns(this->schema))
+      column_of_field.emplace_back(field->id, column_of_field.size());
+    stored.resize(column_of_field.size());
+    columns = format.write(this->schema, {options.column_cache_bytes, options.max_page_bytes}, add_bytes());
+  }
 
-struct FileWriter::State {
-  ObjectWriter object;
-  Schema schema;
-  Metadata metadata;
-  FileVersion version;
   const FileFormat& format;
+  FileVersion version;
   std::unique_ptr<ColumnWriter> columns;
   std::vector<file::ColumnMetadata> stored;
   std::vector<std::pair<int32_t, uint32_t>> column_of_field;
   std::vector<std::pair<uint64_t, uint64_t>> global_buffers;
-  uint64_t num_rows = 0;
-  std::optional<Error> failure;
   // Being encoded, in the order in which they are written.
   std::deque<std::pair<uint32_t, Task<std::vector<EncodedPage>>>> pages = {};
 
@@ -112,22 +116,14 @@ struct FileWriter::State {
     return {};
   }
 
-  Result<> write(const RecordBatch& batch) {
-    if (batch.num_rows > UINT32_MAX) return fail(kInvalidInput, "cannot write Tamber files with more than 2^32 rows");
-    std::vector<ArrayPtr> fields;
-    for (const Field& field : schema.fields) {
-      auto index = batch.schema->index_of(field.name);
-      if (!index)
-        return fail(kInvalidInput,
-                    fmt::format("Cannot write batch.  The batch was missing the column `{}`", field.name));
-      fields.push_back(batch.columns[*index]);
-    }
-    if (batch.num_rows > 0) TRY(columns->write(fields, add_pages()));
-    num_rows += batch.num_rows;
-    return {};
+  Result<> write(std::span<const ArrayPtr> fields, size_t) override { return columns->write(fields, add_pages()); }
+
+  Result<uint32_t> add_global_buffer(const Buffer& bytes) override {
+    global_buffers.emplace_back(TRY(add_bytes()(bytes)), bytes.size());
+    return static_cast<uint32_t>(global_buffers.size());
   }
 
-  Result<WrittenFile> finish() {
+  Result<WrittenFile> finish() override {
     TRY(columns->finish(add_pages()));
     TRY(write_pages(0));
     for (size_t i = 0; const Field* field : format.columns(schema)) {
@@ -137,7 +133,6 @@ struct FileWriter::State {
           typed(kColumnEncodingType, encoding.SerializeAsString()));
     }
     file::FileDescriptor descriptor;
-    schema.metadata = metadata;
     *descriptor.mutable_schema() = to_message(schema);
     descriptor.set_length(num_rows);
     std::vector<std::pair<uint64_t, uint64_t>> buffers, column_table;
@@ -160,18 +155,34 @@ struct FileWriter::State {
     kMagic.copy(footer.magic, 4);
     TRY(object.append({reinterpret_cast<const uint8_t*>(&footer), kFooterSize}));
     auto written = TRY(object.finish());
-    return WrittenFile{num_rows, written.size, std::move(column_of_field)};
-  }
-
-  // The first failure is the last word: what the file holds after it is anybody's guess.
-  template <class T>
-  Result<T> keep(Result<T> result) {
-    if (!result) failure = result.error();
-    return result;
+    return WrittenFile{.size = written.size, .columns = std::move(column_of_field)};
   }
 };
 
-FileWriter::FileWriter(std::unique_ptr<State> state) : state_(std::move(state)) {}
+// The first failure is the last word: what the file holds after it is anybody's guess.
+template <class T>
+Result<T> keep(FileWriter::Frame& frame, Result<T> result) {
+  if (!result) frame.failure = result.error();
+  return result;
+}
+
+Result<> write_batch(FileWriter::Frame& frame, const RecordBatch& batch) {
+  if (batch.num_rows > UINT32_MAX) return fail(kInvalidInput, "cannot write Tamber files with more than 2^32 rows");
+  std::vector<ArrayPtr> fields;
+  for (const Field& field : frame.schema.fields) {
+    auto index = batch.schema->index_of(field.name);
+    if (!index)
+      return fail(kInvalidInput, fmt::format("Cannot write batch.  The batch was missing the column `{}`", field.name));
+    fields.push_back(batch.columns[*index]);
+  }
+  if (batch.num_rows > 0) TRY(frame.write(fields, batch.num_rows));
+  frame.num_rows += batch.num_rows;
+  return {};
+}
+
+}  // namespace
+
+FileWriter::FileWriter(std::unique_ptr<Frame> frame) : frame_(std::move(frame)) {}
 FileWriter::FileWriter(FileWriter&&) noexcept = default;
 FileWriter::~FileWriter() = default;
 
@@ -181,45 +192,34 @@ Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWr
   if (!options.max_page_bytes) options.max_page_bytes = kPageBytes.value();
   TRY(schema.validate());
   TRY(format.check_storable(schema));
-  Metadata metadata = std::exchange(schema.metadata, {});
-  auto state = std::make_unique<State>(State{.object = std::move(object),
-                                             .schema = std::move(schema),
-                                             .metadata = std::move(metadata),
-                                             .version = resolve(options.version),
-                                             .format = format});
-  for (const Field* field : format.columns(state->schema))
-    state->column_of_field.emplace_back(field->id, state->column_of_field.size());
-  state->stored.resize(state->column_of_field.size());
-  state->columns =
-      format.write(state->schema, {options.column_cache_bytes, options.max_page_bytes}, state->add_bytes());
-  return FileWriter(std::move(state));
+  if (options.version == FileVersion::Legacy)
+    return FileWriter(v0::write_file(std::move(object), std::move(schema), std::move(options.batch_rows)));
+  return FileWriter(std::make_unique<FrameV2>(std::move(object), std::move(schema), format, options));
 }
 
 Result<> FileWriter::write(const RecordBatch& batch) {
-  if (state_->failure) return std::unexpected(*state_->failure);
-  return state_->keep(state_->write(batch));
+  if (frame_->failure) return std::unexpected(*frame_->failure);
+  return keep(*frame_, write_batch(*frame_, batch));
 }
 
 Result<uint32_t> FileWriter::add_global_buffer(const Buffer& bytes) {
-  if (state_->failure) return std::unexpected(*state_->failure);
-  auto append = [&]() -> Result<uint32_t> {
-    state_->global_buffers.emplace_back(TRY(state_->add_bytes()(bytes)), bytes.size());
-    return static_cast<uint32_t>(state_->global_buffers.size());
-  };
-  return state_->keep(append());
+  if (frame_->failure) return std::unexpected(*frame_->failure);
+  return keep(*frame_, frame_->add_global_buffer(bytes));
 }
 
 void FileWriter::add_schema_metadata(std::string key, std::string value) {
-  state_->metadata[std::move(key)] = std::move(value);
+  frame_->schema.metadata[std::move(key)] = std::move(value);
 }
 
-uint64_t FileWriter::num_rows() const { return state_->num_rows; }
-uint64_t FileWriter::position() const { return state_->object.position(); }
+uint64_t FileWriter::num_rows() const { return frame_->num_rows; }
+uint64_t FileWriter::position() const { return frame_->object.position(); }
 
 Result<WrittenFile> FileWriter::finish() {
-  if (state_->failure) return std::unexpected(*state_->failure);
-  auto result = state_->keep(state_->finish());
-  if (result) state_->failure = Error(kInternalError, "the file is finished already");
+  if (frame_->failure) return std::unexpected(*frame_->failure);
+  auto result = keep(*frame_, frame_->finish());
+  if (!result) return result;
+  result->num_rows = num_rows();
+  frame_->failure = Error(kInternalError, "the file is finished already");
   return result;
 }
 

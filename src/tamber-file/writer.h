@@ -10,6 +10,9 @@ struct FileWriterOptions {
   FileVersion version = FileVersion::V2_0;
   uint64_t column_cache_bytes = 8 << 20;  // a page begins when a column has gathered more than this
   uint64_t max_page_bytes = 0;            // 0: TAMBER_FILE_WRITER_MAX_PAGE_BYTES, or 32 MiB
+  // Version 0.x instead: how many rows each of its batches has, none without any, the last number for all that follow.
+  // When nothing is given, what one write() brings is a batch.
+  std::vector<uint32_t> batch_rows = {};
 };
 
 struct WrittenFile {
@@ -17,6 +20,7 @@ struct WrittenFile {
   uint64_t size = 0;
   // Which column of the file holds a field: pairs of field id and column.
   std::vector<std::pair<int32_t, uint32_t>> columns;
+  Schema schema = {};  // of version 0.x, whose dictionaries other files of the table have to go on with
 };
 
 // Turns batches into one data file. Pages are encoded on all cores while earlier ones are written. Nobody sees the file
@@ -32,7 +36,8 @@ class FileWriter {
   // Columns are found by name; more of them than the schema has are left out.
   Result<> write(const RecordBatch& batch);
 
-  // Bytes of the caller's, found again by the number returned.
+  // Bytes of the caller's, found again by the number returned; in files of version 0.x, where no buffer has a number,
+  // by the position() that they begin at.
   Result<uint32_t> add_global_buffer(const Buffer& bytes);
   // The later value of a key wins.
   void add_schema_metadata(std::string key, std::string value);
@@ -43,10 +48,11 @@ class FileWriter {
 
   Result<WrittenFile> finish();
 
+  class Frame;  // what is around the pages; frame.h
+
  private:
-  struct State;
-  explicit FileWriter(std::unique_ptr<State> state);
-  std::unique_ptr<State> state_;
+  explicit FileWriter(std::unique_ptr<Frame> frame);
+  std::unique_ptr<Frame> frame_;
 };
 
 }  // namespace tamber

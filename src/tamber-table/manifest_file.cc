@@ -5,8 +5,8 @@
 #include <google/protobuf/wire_format_lite.h>
 
 #include "tamber-core/protobuf.h"
+#include "tamber-io/dictionaries.h"
 #include "tamber-io/messages.h"
-#include "tamber-table/dictionaries.h"
 
 namespace tamber {
 namespace {

@@ -5,6 +5,7 @@
 #include "bitpack/bitpack.h"
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/compress/zstd.h"
 #include "tamber-encoding/damaged.h"
@@ -22,17 +23,6 @@ Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
   MutableBuffer joined;
   for (const ByteRange& range : ranges) joined.append(bytes.data() + range.begin, range.size());
   return std::move(joined).freeze();
-}
-
-// The address that values of a width need.
-size_t alignment_of(const DataType& type, size_t width) {
-  return type.id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
-}
-
-ArrayPtr plain_values(const TypePtr& type, size_t rows, Buffer values) {
-  if (type->id != TypeId::FixedSizeList)
-    return make_fixed(type, rows, values.aligned_to(alignment_of(*type, *byte_width(*type))));
-  return make_fixed_list(type, rows, plain_values(type->item()->type, rows * type->size, std::move(values)));
 }
 
 // Offsets that begin at 0, from ends in which nulls are raised by an adjustment.
@@ -165,7 +155,7 @@ class PageDecoder {
     if (bits > 1) {
       auto values = TRY(read(flat, std::move(ranges), UINT64_MAX));
       if (!values) return nullptr;
-      return make_fixed(type, count, values->aligned_to(alignment_of(*type, width)));
+      return array_over(type, count, *std::move(values));
     }
     auto pieces = bytes_.get(TRY(in_file(flat.buffer(), std::move(ranges))));
     if (!pieces) return nullptr;
@@ -191,7 +181,7 @@ class PageDecoder {
       size_t size = *byte_width(*member->type);
       MutableBuffer values(stored->length * size);
       copy_values(stored->length, size, from, *width, values.data(), size);
-      members.push_back(plain_values(member->type, stored->length, std::move(values).freeze()));
+      members.push_back(array_over(member->type, stored->length, std::move(values).freeze()));
       from += size;
     }
     return make_struct(type, stored->length, std::move(members));
@@ -415,39 +405,6 @@ class PageDecoder {
     return damaged(fmt::format("dictionary keys of {} bits", bits));
   }
 
-  // Rows whose entry is null become null rows, and keys take the column's own width.
-  static Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, const TypePtr& type) {
-    size_t rows = keys.length;
-    size_t entries = items->length;
-    bool own_keys = *keys.type == *type->key;
-    Bitmap validity = keys.validity;
-    bool inside = true;
-    visit_width(*byte_width(*keys.type), [&]<class T>(T) {
-      auto stored = keys.as<T>();
-      for (size_t i = 0; i < rows; ++i) inside &= stored[i] < entries || keys.is_null(i);
-      if (!inside || items->null_count() == 0) return;
-      ValidityBuilder valid;
-      for (size_t i = 0; i < rows; ++i) valid.append(keys.is_valid(i) && items->is_valid(stored[i]));
-      validity = std::move(valid).finish();
-    });
-    if (!inside) return damaged("a key lies outside of its dictionary");
-    if (own_keys && !keys.validity.present())
-      return make_dictionary(type, rows, keys.values, items, std::move(validity));
-    if (entries == 0) return make_nulls(type, rows);
-    // Under nulls lies key 0, which is always there.
-    std::vector<uint64_t> wide(rows);
-    visit_width(*byte_width(*keys.type), [&]<class T>(T) {
-      auto stored = keys.as<T>();
-      for (size_t i = 0; i < rows; ++i) wide[i] = !validity.present() || validity[i] ? stored[i] : 0;
-    });
-    if (auto narrow = cast(make_fixed(uint64(), wide), type->key))
-      return make_dictionary(type, rows, (*narrow)->values, items, std::move(validity));
-    // Too many entries for the keys; these rows may still need few enough of them.
-    auto plain = make_dictionary(dictionary(uint64(), type->value), rows, Buffer::adopt(std::move(wide)), items,
-                                 std::move(validity));
-    return TRY(cast(TRY(cast(plain, type->value)), type));
-  }
-
   const StoredPage& page_;
   PageBytes& bytes_;
 };
@@ -495,7 +452,7 @@ Result<ArrayPtr> decode_values(std::span<const PageRows> pages, const TypePtr& t
     auto values = bytes.get_joined(*ranges);
     if (!values) return nullptr;
     size_t rows = values->size() / *byte_width(*type);
-    return plain_values(type, rows, *std::move(values));
+    return array_over(type, rows, *std::move(values));
   }
   std::vector<ArrayPtr> parts;
   bool complete = true;

@@ -8,6 +8,7 @@
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/conflict.h"
+#include "tamber/commit/dictionaries.h"
 #include "tamber/commit/migrate.h"
 #include "tamber/commit/next_version.h"
 #include "tamber/dataset/fragment.h"
@@ -158,6 +159,7 @@ Result<NextVersion> version_after(const Dataset& newest, const Transaction& tran
                                  : next_version(transaction, newest.manifest().get(), complete_indices(newest),
                                                 {.storage_version = options.storage_version}));
   follow_pending(*newest.store(), newest.base(), next.indices);
+  TRY(adopt_dictionaries(*newest.place(), newest.manifest().get(), next.manifest));
   TRY(complete_fragments(newest, next.manifest));
   repair_field_ids(next.manifest);
   TRY(check_storage_version(next.manifest));
@@ -310,6 +312,7 @@ Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOpt
   NextVersion first =
       TRY(next_version(transaction, nullptr, {},
                        {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));
+  TRY(adopt_dictionaries(*place, nullptr, first.manifest));
   uint64_t version = first.manifest.version;
   NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
   if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get())))

@@ -58,6 +58,12 @@ class FragmentReader {
   std::shared_ptr<const State> state_;
 };
 
+// By field id, with a row for each batch: a column as FileReader::open_statistics() has it.
+struct FragmentStatistics {
+  std::vector<uint32_t> batch_rows;
+  std::map<int32_t, ArrayPtr> columns;
+};
+
 // A fragment of a table's version. A value, cheap to copy.
 class FileFragment {
  public:
@@ -82,6 +88,10 @@ class FileFragment {
   }
   // Null when no row is deleted.
   Result<std::shared_ptr<const DeletionVector>> deletions() const;
+  // Of data files of version 0.x: the rows of each of their batches, which further files must have too.
+  Result<std::vector<uint32_t>> batch_rows() const;
+  // And what they recorded of these fields in each batch; nothing of those that they know nothing of.
+  Result<FragmentStatistics> statistics(const Schema& fields) const;
 
   // `projection` is a part of the table's schema; it may be empty when row ids or addresses are wanted.
   Result<FragmentReader> open(const Schema& projection, const FragmentReadOptions& options = {}) const;

@@ -19,12 +19,11 @@ struct OpenFile {
 // The part of the fields that a data file has. Of a struct that may be no member at all, where others were dropped.
 // Of packed structs no member is told.
 std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
-                                 const FileFormat* format) {
+                                 const FileFormat& format) {
   std::vector<Field> stored;
   for (const Field& field : fields) {
-    std::vector<Field> children = format && format->is_packed(field) && ids.contains(field.id)
-                                      ? field.children
-                                      : stored_fields(field.children, ids, format);
+    std::vector<Field> children =
+        format.is_packed(field) && ids.contains(field.id) ? field.children : stored_fields(field.children, ids, format);
     bool complete = field.children.empty() || field.type_id() == TypeId::Struct;
     if (children.empty() && !(complete && ids.contains(field.id))) continue;
     stored.push_back(field);
@@ -33,26 +32,53 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
   return stored;
 }
 
+// Where a file has the fields that its record names. Those of version 0.x record no columns: these are the file's own
+// fields in the order of their ids, some of which the table may call otherwise by now, or have elsewhere.
+Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata& metadata) {
+  if (metadata.version != FileVersion::Legacy) return file.column_indices;
+  if (file.fields.size() != metadata.column_sizes.size())
+    return fail(
+        kCorruptFile, file.path,
+        fmt::format("it has {} fields, and its table names {}", metadata.column_sizes.size(), file.fields.size()));
+  std::vector<int32_t> own = metadata.schema.field_ids(), named = file.fields, columns;
+  std::ranges::sort(own);
+  std::ranges::sort(named);
+  for (size_t i = 0; i < named.size(); ++i) {
+    bool same = own.empty() || own == named;
+    columns.push_back(static_cast<int32_t>(same ? std::ranges::lower_bound(named, file.fields[i]) - named.begin() : i));
+  }
+  return columns;
+}
+
+// Whether a column tells nulls and bounds of values of this type.
+bool is_statistics(const Field& column, const DataType& type) {
+  const auto& parts = column.children;
+  return column.type_id() == TypeId::Struct && parts.size() == 3 && parts[0].type_id() == TypeId::Int64 &&
+         *parts[1].type() == type && *parts[2].type() == type;
+}
+
 // Nothing when the file has none of the columns; then it is not even opened.
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
   FileVersion version = TRY(file_version(file.version));
-  const FileFormat* format = version == FileVersion::Legacy ? nullptr : TRY(find_format(version));
+  const FileFormat& format = *TRY(find_format(version));
   Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, format), {}};
   Schema wanted = TRY(projection.intersection(stored, true));
   if (wanted.fields.empty()) return std::nullopt;
-  if (!format) return fail(kNotSupported, fmt::format("data file {} of version 0.{}", file.path, file.version.minor));
 
   StorePath path = fragment.path_of(file);
   FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
-    metadata = TRY(FileReader::open(scheduled)).metadata();
+    metadata = TRY(FileReader::open(scheduled, file.fields)).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
+  if (metadata->version == FileVersion::Legacy && version != metadata->version)
+    return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
+  auto columns = TRY(columns_of(file, *metadata));
   return OpenFile{FileReader(std::move(scheduled), std::move(metadata)),
-                  FileProjection::of(std::move(wanted), file.fields, file.column_indices)};
+                  FileProjection::of(std::move(wanted), file.fields, columns)};
 }
 
 // The columns that no file has.
@@ -233,6 +259,45 @@ Result<uint64_t> FileFragment::physical_rows() const {
     return fail(kInternalError, fmt::format("The data file {} did not have any fields contained in the dataset schema",
                                             record_->files[0].path));
   return file->reader.num_rows();
+}
+
+Result<std::vector<uint32_t>> FileFragment::batch_rows() const {
+  for (const DataFile& record : record_->files)
+    if (auto file = TRY(open_file(*this, record, *dataset_.schema(), ScanScheduler(dataset_.store()), 0)))
+      return file->reader.metadata()->batch_rows;
+  return std::vector<uint32_t>();
+}
+
+Result<FragmentStatistics> FileFragment::statistics(const Schema& fields) const {
+  FragmentStatistics result;
+  for (const DataFile& record : record_->files) {
+    if (TRY(file_version(record.version)) != FileVersion::Legacy) continue;
+    auto file = TRY(open_file(*this, record, fields, ScanScheduler(dataset_.store()), 0));
+    auto statistics = file ? TRY(file->reader.open_statistics()) : std::nullopt;
+    if (!statistics) continue;
+    const auto& batches = file->reader.metadata()->batch_rows;
+    if (result.columns.empty()) result.batch_rows = batches;
+    if (result.batch_rows != batches) return fail(kInternalError, "its data files have different batches");
+    // The file knows its fields by the ids that they had when it was written.
+    std::vector<int32_t> ids = file->reader.metadata()->schema.field_ids(), known;
+    std::ranges::sort(ids);
+    Schema columns;
+    for (const Field* field : file->projection.schema->all_fields()) {
+      auto column = file->projection.columns.find(field->id);
+      if (column == file->projection.columns.end() || column->second >= ids.size()) continue;
+      const Field* found = statistics->metadata()->schema.field(std::to_string(ids[column->second]));
+      if (!found || !is_statistics(*found, *field->type())) continue;
+      known.push_back(field->id);
+      columns.fields.push_back(*found);
+    }
+    if (known.empty()) continue;
+    FileProjection projection = FileProjection::whole(*statistics->metadata());
+    projection.arrow = columns.to_arrow();
+    projection.schema = std::make_shared<const Schema>(std::move(columns));
+    auto batch = TRY(statistics->read_all({}, projection));
+    for (size_t i = 0; i < known.size(); ++i) result.columns.emplace(known[i], batch.columns[i]);
+  }
+  return result;
 }
 
 }  // namespace tamber

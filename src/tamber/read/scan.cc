@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <deque>
+
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/read/batches.h"
 #include "tamber/read/row_filter.h"
 
 namespace tamber {
@@ -28,6 +31,7 @@ struct Part {
 struct OpenPart {
   const Part* part;
   RowFilter::Readers readers;
+  std::optional<std::vector<RowRange>> batches = {};  // that may have rows for the filter
 };
 
 // Rows of an open fragment: a range, or one by one.
@@ -128,15 +132,23 @@ class ScanTasks final : public BatchTasks {
     while (true) {
       if (read_)
         if (auto batch = read_->next()) return TRY(tested(*std::move(batch)));
+      if (!selections_.empty()) {
+        rows_ = std::move(selections_.front());
+        selections_.pop_front();
+        at_row_ = 0;
+        read_ = TRY(reader_->read(rows_, *options_.batch_size));
+        continue;
+      }
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
-      const FragmentReader& reader = part->readers.first;
-      if (reader.physical_rows() == 0) continue;  // other writers leave fragments without rows
-      rows_ = select_rows(*part->part, reader);
-      at_row_ = 0;
+      reader_ = std::move(part->readers.first);
+      if (reader_->physical_rows() == 0) continue;  // other writers leave fragments without rows
       rest_ = std::move(part->readers.rest);
       tested_ = filter_ && !part->part->exact;
-      read_ = TRY(reader.read(rows_, *options_.batch_size));
+      if (part->batches)
+        for (RowRange rows : *part->batches) selections_.push_back(RowSelection::range(rows.begin, rows.end));
+      else
+        selections_.push_back(select_rows(*part->part, *reader_));
     }
   }
 
@@ -167,7 +179,11 @@ class ScanTasks final : public BatchTasks {
                                .scheduler = scheduler_,
                                .priority = at_++};
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
-        if (filter_ && !part.exact) return OpenPart{&part, TRY(filter_->open(part.fragment, read))};
+        if (filter_ && !part.exact) {
+          OpenPart open{&part, TRY(filter_->open(part.fragment, read))};
+          if (!part.found && !part.live_rows) open.batches = find_batches(part.fragment, filter_->condition());
+          return open;
+        }
         return OpenPart{&part, {TRY(part.fragment.open(*options_.projection, read)), {}}};
       });
     });
@@ -183,8 +199,9 @@ class ScanTasks final : public BatchTasks {
   size_t at_ = 0;
   std::optional<LookAhead<OpenPart>> opening_;
   // Of the fragment that is being read.
+  std::optional<FragmentReader> reader_, rest_;
+  std::deque<RowSelection> selections_;  // still to be read
   std::optional<FragmentRead> read_;
-  std::optional<FragmentReader> rest_;
   bool tested_ = false;
   RowSelection rows_;
   uint64_t at_row_ = 0;  // the place in the selection that its next batch begins with

@@ -38,10 +38,11 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
 Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std::vector<NamedExpression>& expressions,
                                               const ArrowSchemaPtr& output, const std::vector<std::string>& inputs) {
   std::vector<Fragment> fragments;
+  SchemaPtr written;
   for (const FileFragment& fragment : dataset.fragments()) {
     // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
     if (TRY(fragment.count_rows()) == 0) continue;
-    Updater updater = TRY(Updater::open(fragment, {.columns = inputs}));
+    Updater updater = TRY(Updater::open(fragment, {.columns = inputs, .write_schema = written}));
     while (auto batch = TRY(updater.next())) {
       RecordBatch values{output, batch->num_rows, {}};
       for (const auto& [expression, name] : expressions)
@@ -49,6 +50,7 @@ Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std:
       TRY(updater.update(values));
     }
     fragments.push_back(TRY(updater.finish()));
+    written = updater.write_schema();
   }
   return fragments;
 }
@@ -64,7 +66,8 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
 Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns) {
   Planner planner(dataset.schema()->to_arrow());
   std::vector<ExpressionPtr> parsed;
-  bool only_nulls = true;
+  // Without a file, columns of nulls cost nothing; others could not read a table of version 0.x then.
+  bool only_nulls = TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy;
   for (const auto& [name, text] : columns) {
     parsed.push_back(TRY(planner.parse_expression(text, TrailingText::Refuse)));
     const Expression& value = *parsed.back();

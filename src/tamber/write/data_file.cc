@@ -4,12 +4,17 @@
 
 namespace tamber {
 
+// Of each batch in files of version 0.x, as they always had them.
+constexpr uint32_t kBatchRows = 1024;
+
 Result<DataFileWriter> DataFileWriter::create(const ObjectStore& store, const StorePath& base, Schema schema,
-                                              FileVersion version) {
+                                              FileVersion version, std::vector<uint32_t> batch_rows) {
   std::string name = make_uuid_text() + ".tamber";
-  FileWriter writer = TRY(FileWriter::create(store.create(base.child("data").child(name)), std::move(schema),
-                                             {.version = resolve(version)}));
-  return DataFileWriter(std::move(name), resolve(version), std::move(writer));
+  std::erase(batch_rows, 0u);
+  if (batch_rows.empty()) batch_rows.push_back(kBatchRows);
+  FileWriter writer = TRY(FileWriter::create(store.create(base.child("data").child(name)), schema,
+                                             {.version = resolve(version), .batch_rows = std::move(batch_rows)}));
+  return DataFileWriter(std::move(name), std::move(schema), resolve(version), std::move(writer));
 }
 
 Result<DataFile> DataFileWriter::finish() {
@@ -17,8 +22,9 @@ Result<DataFile> DataFileWriter::finish() {
   DataFile file{.path = name_, .version = numbers_of(version_), .size = written.size};
   for (auto& [field, column] : written.columns) {
     file.fields.push_back(field);
-    file.column_indices.push_back(static_cast<int32_t>(column));
+    if (version_ != FileVersion::Legacy) file.column_indices.push_back(static_cast<int32_t>(column));
   }
+  if (version_ == FileVersion::Legacy) schema_ = std::move(written.schema);
   return file;
 }
 

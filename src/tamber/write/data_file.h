@@ -10,8 +10,9 @@ namespace tamber {
 // names it; dropped without finish(), it leaves nothing. One thread at a time.
 class DataFileWriter {
  public:
+  // `batch_rows` are those of the fragment's other files, where it has some of version 0.x.
   static Result<DataFileWriter> create(const ObjectStore& store, const StorePath& base, Schema schema,
-                                       FileVersion version);
+                                       FileVersion version, std::vector<uint32_t> batch_rows = {});
 
   // Columns are found by name.
   Result<> write(const RecordBatch& batch) { return writer_.write(batch); }
@@ -20,12 +21,15 @@ class DataFileWriter {
 
   // The record of the file, for a fragment.
   Result<DataFile> finish();
+  // The schema for files to come. Version 0.x has one dictionary for each column of a table, which grows.
+  const Schema& schema() const { return schema_; }
 
  private:
-  DataFileWriter(std::string name, FileVersion version, FileWriter writer)
-      : name_(std::move(name)), version_(version), writer_(std::move(writer)) {}
+  DataFileWriter(std::string name, Schema schema, FileVersion version, FileWriter writer)
+      : name_(std::move(name)), schema_(std::move(schema)), version_(version), writer_(std::move(writer)) {}
 
   std::string name_;
+  Schema schema_;
   FileVersion version_;
   FileWriter writer_;
 };

@@ -55,9 +55,11 @@ Result<> write_all(const ObjectStore& store, const StorePath& base, const Schema
                    FileVersion version, const FragmentLimits& limits, std::vector<Fragment>& fragments) {
   std::optional<DataFileWriter> writer;
   DictionaryValues values;
+  Schema columns = schema;
   auto close = [&]() -> Result<> {
     uint64_t written = writer->num_rows();
     fragments.push_back({.files = {TRY(writer->finish())}, .physical_rows = written});
+    columns = writer->schema();
     writer.reset();
     return {};
   };
@@ -69,7 +71,7 @@ Result<> write_all(const ObjectStore& store, const StorePath& base, const Schema
       values.add(batch);
     }
     while (batch.num_rows > 0) {
-      if (!writer) writer.emplace(TRY(DataFileWriter::create(store, base, schema, version)));
+      if (!writer) writer.emplace(TRY(DataFileWriter::create(store, base, columns, version)));
       size_t count = std::min<uint64_t>(batch.num_rows, limits.max_rows - writer->num_rows());
       TRY(writer->write(batch.slice(0, count)));
       batch = batch.slice(count, batch.num_rows - count);

@@ -7,6 +7,7 @@
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/stop.h"
 #include "tamber-core/projection.h"
+#include "tamber-encoding/v0/dictionary.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/backoff.h"
 #include "tamber/commit/commit.h"
@@ -405,6 +406,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
   for (uint32_t row = 0; options.insert && row < copies.size(); ++row)
     if (!join->matched(row)) merged.inserted += copies[row] = 1;
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
+  if (version == FileVersion::Legacy) source.columns = TRY(v0::with_dictionaries(source.columns, source.batches));
   CommitOptions commit_options{.storage_version = version};
   op::Update update;
   if (source.whole) {

@@ -73,8 +73,11 @@ Result<> Updater::start_file(const ArrowSchema& values) {
     TRY(all.validate());
     write_schema_ = std::make_shared<const Schema>(TRY(all.project(values)));
   }
+  FileVersion version = TRY(manifest.data_format.file_version());
+  std::vector<uint32_t> batch_rows;
+  if (version == FileVersion::Legacy) batch_rows = TRY(fragment_.batch_rows());
   writer_.emplace(TRY(DataFileWriter::create(*fragment_.dataset().store(), fragment_.dataset().base(), *write_schema_,
-                                             TRY(manifest.data_format.file_version()))));
+                                             version, std::move(batch_rows))));
   return {};
 }
 
@@ -98,6 +101,7 @@ Result<Fragment> Updater::finish() {
   if (given_ || TRY(next())) return fail(kInternalError, "Fragment Updater: rows are left without values");
   if (written_ < reader_.physical_rows()) TRY(write_up_to(reader_.physical_rows(), *last_row_));
   record.files.push_back(TRY(writer_->finish()));
+  write_schema_ = std::make_shared<const Schema>(writer_->schema());
   return record;
 }
 

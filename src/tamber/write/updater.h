@@ -27,6 +27,8 @@ class Updater {
   Result<> update(const RecordBatch& values);
   // The fragment's record with the new file; as it was when nothing was written.
   Result<Fragment> finish();
+  // What was written, for the next fragment; null when nothing was.
+  const SchemaPtr& write_schema() const { return write_schema_; }
 
  private:
   struct Input {

@@ -1,0 +1,25 @@
+// What is around the pages of a data file, and differs between versions 0.x and 2.x: behind FileWriter only.
+#pragma once
+
+#include "tamber-file/writer.h"
+
+namespace tamber {
+
+class FileWriter::Frame {
+ public:
+  Frame(ObjectWriter object, Schema schema) : object(std::move(object)), schema(std::move(schema)) {}
+  virtual ~Frame() = default;
+
+  // An array for each field of the schema, all of so many rows, at least one.
+  virtual Result<> write(std::span<const ArrayPtr> fields, size_t rows) = 0;
+  virtual Result<uint32_t> add_global_buffer(const Buffer& bytes) = 0;
+  // All but the number of rows.
+  virtual Result<WrittenFile> finish() = 0;
+
+  ObjectWriter object;
+  Schema schema;
+  uint64_t num_rows = 0;
+  std::optional<Error> failure = {};
+};
+
+}  // namespace tamber

@@ -1,0 +1,19 @@
+// The values of dictionary columns in files: in manifests, and in data files of the 0.x format. Newer data files carry
+// dictionaries in their pages.
+#pragma once
+
+#include "platform/store/reader.h"
+#include "tamber-core/schema.h"
+
+namespace tamber {
+
+bool has_dictionaries(const Schema& schema);
+
+// Appends the values of all dictionary fields to the bytes that a file has from `begin` on, and notes in the fields
+// where they lie.
+Result<> store_dictionaries(Schema& schema, MutableBuffer& bytes, uint64_t begin = 0);
+
+// Reads them back. An empty text comes back as a null.
+Result<> load_dictionaries(Schema& schema, const Reader& file);
+
+}  // namespace tamber

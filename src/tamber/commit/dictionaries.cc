@@ -1,0 +1,41 @@
+#include "tamber/commit/dictionaries.h"
+
+#include <fmt/format.h>
+
+#include <unordered_set>
+
+#include "tamber-file/reader.h"
+#include "tamber-io/dictionaries.h"
+
+namespace tamber {
+
+Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before, Manifest& next) {
+  if (TRY(next.data_format.file_version()) != FileVersion::Legacy || !has_dictionaries(*next.schema)) return {};
+  std::unordered_set<std::string_view> known;
+  if (before)
+    for (const Fragment& fragment : *before->fragments)
+      for (const DataFile& file : fragment.files) known.insert(file.path);
+  Schema schema = *next.schema;
+  ScanScheduler files(place.store);
+  for (const Fragment& fragment : *next.fragments)
+    for (const DataFile& file : fragment.files) {
+      if (known.contains(file.path)) continue;
+      auto path = place.base.child("data").child(file.path);
+      auto reader = TRY(FileReader::open(TRY(files.open(path, 0, file.size.get()))));
+      for (const Field* theirs : reader.metadata()->schema.all_fields()) {
+        Field* ours = schema.field(theirs->id);
+        if (!ours || theirs->type_id() != TypeId::Dictionary) continue;
+        if (!ours->dictionary || !ours->dictionary->values) ours->dictionary = theirs->dictionary;
+        ArrayPtr longer = ours->dictionary->values, shorter = theirs->dictionary->values;
+        if (longer->length < shorter->length) std::swap(longer, shorter);
+        if (!equal(*longer->slice(0, shorter->length), *shorter))
+          return fail(kRetryableCommitConflict, std::to_string(next.version),
+                      fmt::format("Other new values were added to the column {} meanwhile. Please retry.", ours->name));
+        ours->dictionary->values = longer;
+      }
+    }
+  next.schema = std::make_shared<const Schema>(std::move(schema));
+  return {};
+}
+
+}  // namespace tamber
