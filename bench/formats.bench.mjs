@@ -1,5 +1,5 @@
-// Data files of version 2.1 beside those of version 2.0 and Parquet as DuckDB writes it by default: their size, reading
-// all of it, and taking rows here and there. Everything lies in the page cache, and results stay in memory.
+// Data files of version 2.1 beside those of version 2.0, of 0.x, and Parquet as DuckDB writes it by default: their size,
+// reading all of it, and taking rows here and there. Everything lies in the page cache, and results stay in memory.
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
@@ -39,7 +39,7 @@ for (let first = 0; first < rows; first += part) {
     category: arrow.vectorFromArray(category, utf8),
     text: arrow.vectorFromArray(text, utf8),
   }));
-  for (const version of ['2.0', '2.1']) {
+  for (const version of ['0.1', '2.0', '2.1']) {
     const database = await tamber.databaseNew(path.join(directory, version), [['new_table_data_storage_version', version]]);
     tables[version] = first
       ? await tamber.tableAdd.call(tables[version], bytes, 'append')
@@ -54,7 +54,7 @@ const size = (version) => {
 };
 const measure = statSync(parquet).size;
 console.log(`${rows} rows take`);
-for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['Parquet', measure]])
+for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['version 0.1', size('0.1')], ['Parquet', measure]])
   console.log(`  ${name.padEnd(44)} ${(bytes / 1e6).toFixed(1).padStart(9)} MB   × ${(bytes / measure).toFixed(2)}`);
 
 // No row is found, and no statistics rule that out.
@@ -62,6 +62,7 @@ const condition = "id + small = -1 OR category = 'none' OR text = 'none'";
 await comparePairs('Looking at all of it', {
   'version 2.1': async () => void (await tamber.tableCountRows.call(tables['2.1'], condition)),
   'version 2.0': async () => void (await tamber.tableCountRows.call(tables['2.0'], condition)),
+  'version 0.1': async () => void (await tamber.tableCountRows.call(tables['0.1'], condition)),
   Parquet: () => duckdb.run(`SELECT count(*) FROM '${parquet}' WHERE ${condition}`),
 });
 const search = (version, options) => async () =>
@@ -69,6 +70,7 @@ const search = (version, options) => async () =>
 await comparePairs('Returning all of it', {
   'version 2.1': search('2.1', {}),
   'version 2.0': search('2.0', {}),
+  'version 0.1': search('0.1', {}),
   Parquet: () => duckdb.run(`SELECT * FROM '${parquet}'`),
 }, { rounds: 3 });
 
@@ -77,6 +79,7 @@ const some = () => Array.from({ length: 1000 }, () => (state = (state * 48271) %
 await comparePairs('Taking 1,000 random rows', {
   'version 2.1': () => search('2.1', { _filter: `_rowid IN (${rowids()})` })(),
   'version 2.0': () => search('2.0', { _filter: `_rowid IN (${rowids()})` })(),
+  'version 0.1': () => search('0.1', { _filter: `_rowid IN (${rowids()})` })(),
   Parquet: () => duckdb.run(`SELECT * FROM read_parquet('${parquet}', file_row_number = true) WHERE file_row_number IN (${some()})`),
 });
 // Each part is a fragment of its own.
