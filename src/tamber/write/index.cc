@@ -15,8 +15,9 @@
 namespace tamber {
 namespace {
 
-// Sorting takes about four times the rows that it holds, so this keeps a build within 1 GiB.
-constexpr size_t kBuildMemory = size_t(256) << 20;
+// With what sorting needs beside the rows that it holds, and with memory that waits to be used again, this keeps a build
+// within 1 GiB.
+constexpr size_t kBuildMemory = size_t(160) << 20;
 
 // One row of each of `count` equal stretches of the table. Deleted rows and nulls are missing.
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
