@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <map>
+
 #include "platform/arrow/text.h"
 #include "platform/base/random.h"
 #include "tamber/read/scan.h"
@@ -127,6 +130,8 @@ TEST(TextSearch, looks_into_structs) {
   EXPECT_EQ(search(table, match("red", "note.text")), "2 1 ");
 }
 
+using Scores = std::map<uint64_t, float>;  // by row address
+
 // Rows that came after the index are ranked as if it had them, and deleted ones are gone.
 TEST(TextSearch, finds_rows_that_no_index_has) {
   auto& random = thread_random();
@@ -148,10 +153,17 @@ TEST(TextSearch, finds_rows_that_no_index_has) {
   auto all = [&](const TextQuery& query) {
     auto texts = std::make_shared<const Schema>(table.schema()->project({"body"}).value());
     auto scored = index->score(query, scan_fragments(table, {.projection = texts, .with_row_address = true})).value();
-    std::map<uint64_t, float> scores;
+    Scores scores;
     auto batches = collect(*scored->execute({}).value()).value();
     for (const auto& batch : batches)
       for (size_t i = 0; i < batch.num_rows; ++i) scores[batch.column<uint64_t>(1)[i]] = batch.column<float>(0)[i];
+    return scores;
+  };
+  auto found = [&](const FtsQuery& query, std::optional<uint64_t> limit = {}) {
+    Scores scores;
+    auto batches = collect(*search_texts(table, query, limit).value()->execute({}).value()).value();
+    for (const auto& batch : batches)
+      for (size_t i = 0; i < batch.num_rows; ++i) scores[batch.column<uint64_t>(0)[i]] = batch.column<float>(1)[i];
     return scores;
   };
   for (std::string words : {"ax", "ax bx", "cx dx ax"})
@@ -160,13 +172,67 @@ TEST(TextSearch, finds_rows_that_no_index_has) {
           kind == 2 ? phrase(words) : FtsQuery{MatchQuery{.column = "body", .terms = words, .all = kind == 1}};
       TextQuery plain{.words = words, .count = UINT64_MAX, .all = kind == 1};
       if (kind == 2) plain.slop = 0;
-      std::map<uint64_t, float> found;
-      auto batches = collect(*search_texts(table, query, {}).value()->execute({}).value()).value();
-      for (const auto& batch : batches)
-        for (size_t i = 0; i < batch.num_rows; ++i) found[batch.column<uint64_t>(0)[i]] = batch.column<float>(1)[i];
-      EXPECT_EQ(found, all(plain)) << words << " " << kind;
-      EXPECT_FALSE(kind == 0 && found.empty());
+      EXPECT_EQ(found(query), all(plain)) << words << " " << kind;
+      EXPECT_FALSE(kind == 0 && found(query).empty());
     }
+
+  // Queries made of queries, and what their parts come to.
+  using Answer = std::pair<FtsQuery, Scores>;
+  std::function<Answer(int)> any = [&](int depth) -> Answer {
+    if (depth == 0 || random() % 3 == 0) {
+      std::string words;
+      for (size_t count = 1 + random() % 3; count--;) words += std::string("abcdef").substr(random() % 6, 1) + "x ";
+      MatchQuery query{.column = "body", .terms = words, .boost = random() % 2 ? 1.f : 2.5f, .all = random() % 3 == 0};
+      Scores scores = all({.words = words, .count = UINT64_MAX, .all = query.all});
+      for (auto& [row, score] : scores) score *= query.boost;
+      return {{query}, scores};
+    }
+    if (random() % 3 == 0) {
+      auto [positive, scores] = any(depth - 1);
+      auto [negative, others] = any(depth - 1);
+      for (auto& [row, score] : scores)
+        if (others.contains(row)) score -= 0.25f * others[row];
+      auto share = [](const FtsQuery& query) { return std::make_shared<const FtsQuery>(query); };
+      return {{BoostQuery{share(positive), share(negative), 0.25f}}, scores};
+    }
+    BooleanQuery query;
+    std::vector<Scores> must, should, must_not;
+    auto add = [&](std::vector<FtsQuery>& queries, std::vector<Scores>& scores, size_t count) {
+      while (count--) {
+        auto [part, of_part] = any(depth - 1);
+        queries.push_back(part);
+        scores.push_back(of_part);
+      }
+    };
+    add(query.must, must, random() % 3);
+    add(query.should, should, random() % 2 + must.empty());
+    add(query.must_not, must_not, random() % 2);
+    Scores scores;
+    for (const Fragment& fragment : *table.manifest()->fragments)
+      for (uint32_t offset = 0; offset < *fragment.physical_rows; ++offset) {
+        uint64_t row = row_address(fragment.id, offset);
+        auto has = [&](const Scores& part) { return part.contains(row); };
+        if (!std::ranges::all_of(must, has) || std::ranges::any_of(must_not, has)) continue;
+        if (must.empty() && std::ranges::none_of(should, has)) continue;
+        float sum = 0;
+        for (const auto* parts : {&must, &should})
+          for (const Scores& part : *parts)
+            if (has(part)) sum += part.at(row);
+        scores[row] = sum;
+      }
+    return {{query}, scores};
+  };
+  for (int i = 0; i < 60; ++i) {
+    auto [query, expected] = any(3);
+    EXPECT_EQ(found(query), expected) << i;
+    std::vector<float> best, first;
+    for (auto& [row, score] : expected) best.push_back(score);
+    for (auto& [row, score] : found(query, 5)) first.push_back(score);
+    std::ranges::sort(best, std::greater());
+    std::ranges::sort(first, std::greater());
+    best.resize(std::min<size_t>(best.size(), 5));
+    EXPECT_EQ(first, best) << i;
+  }
 }
 
 }  // namespace
