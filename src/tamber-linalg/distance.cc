@@ -52,6 +52,7 @@ struct SquaredDifference {
     T difference = x - y;
     return difference * difference;
   }
+  static __m256 add(__m256 x, __m256 y, __m256 sum) { return _mm256_fmadd_ps(x - y, x - y, sum); }
 };
 
 struct Product {
@@ -59,6 +60,7 @@ struct Product {
   static T of(T x, T y) {
     return x * y;
   }
+  static __m256 add(__m256 x, __m256 y, __m256 sum) { return _mm256_fmadd_ps(x, y, sum); }
 };
 
 // How many registers of lanes each sum has.
@@ -148,6 +150,20 @@ inline float sum_registers(const X* x, const Element* y, size_t dimension) {
   return sum(dimension == 8 ? lanes : lanes + Term::of(load(x + 8), load(y + 8)));
 }
 
+// With one rounding a term, and no order to keep.
+template <class Term, class Element>
+inline float sum_fast(const float* x, const Element* y, size_t dimension) {
+  __m256 lanes[4] = {};
+  size_t i = 0;
+  for (; i + 32 <= dimension; i += 32)
+#pragma GCC unroll 4
+    for (size_t j = 0; j < 4; ++j) lanes[j] = Term::add(load(x + i + j * 8), load(y + i + j * 8), lanes[j]);
+  for (; i + 8 <= dimension; i += 8) lanes[0] = Term::add(load(x + i), load(y + i), lanes[0]);
+  float rest = 0;
+  for (; i < dimension; ++i) rest += Term::of(x[i], static_cast<float>(y[i]));
+  return rest + sum((lanes[0] + lanes[1]) + (lanes[2] + lanes[3]));
+}
+
 inline float hamming_distance(const uint8_t* x, const uint8_t* y, size_t size) {
   uint32_t bits = 0;
   size_t i = 0;
@@ -201,6 +217,21 @@ struct QueryVector::Kernels {
   }
 
   template <class Element>
+  static void fast_l2(const void* query, size_t dimension, float, const void* vectors, size_t count, float* distances) {
+    auto* x = static_cast<const float*>(query);
+    each<Element>(vectors, dimension, count, distances,
+                  [&](const Element* y) { return sum_fast<SquaredDifference>(x, y, dimension); });
+  }
+
+  template <class Element>
+  static void fast_dot(const void* query, size_t dimension, float, const void* vectors, size_t count,
+                       float* distances) {
+    auto* x = static_cast<const float*>(query);
+    each<Element>(vectors, dimension, count, distances,
+                  [&](const Element* y) { return 1 - sum_fast<Product>(x, y, dimension); });
+  }
+
+  template <class Element>
   static void cosine(const void* query, size_t dimension, float norm, const void* vectors, size_t count,
                      float* distances) {
     auto* x = static_cast<const Number<Element>*>(query);
@@ -232,6 +263,10 @@ struct QueryVector::Kernels {
       if (type == DistanceType::L2 && two) return short_l2<Element, 16>;
       if (type == DistanceType::Cosine && one) return short_cosine<Element, 8>;
       if (type == DistanceType::Cosine && two) return short_cosine<Element, 16>;
+    }
+    if constexpr (std::is_same_v<Number<Element>, float>) {
+      if (sums == Sums::Fast && type == DistanceType::L2) return fast_l2<Element>;
+      if (sums == Sums::Fast && type == DistanceType::Dot) return fast_dot<Element>;
     }
     if (type == DistanceType::L2) return l2<Element>;
     return type == DistanceType::Cosine ? cosine<Element> : dot<Element>;

@@ -16,9 +16,9 @@ std::string_view to_text(DistanceType type);
 // In any case; "euclidean" is L2.
 Result<DistanceType> parse_distance_type(std::string_view text);
 
-// Which sums a distance is made of. Vectors of 8 or 16 singles have shorter ones when they are compared as the rows of
-// a matrix, and the last bits differ.
-enum class Sums : uint8_t { Rows, Pairs };
+// Which sums a distance is made of, on which its last bits depend. Vectors of 8 or 16 singles have shorter ones when
+// they are compared as the rows of a matrix. `Fast` is for those who only need to know what is nearer.
+enum class Sums : uint8_t { Rows, Pairs, Fast };
 
 // A vector that many others are compared with: a value, cheap to copy, and any number of threads may use it at once.
 // The order of additions is fixed for each type and dimension, so the same vectors give the same bits everywhere.

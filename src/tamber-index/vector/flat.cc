@@ -23,13 +23,14 @@ class FlatScorer final : public Scorer {
 
 class FlatQuantizer final : public Quantizer {
  public:
-  FlatQuantizer(DistanceType type, TypePtr item, QueryVector any)
+  FlatQuantizer(DistanceType type, TypePtr item, QueryVector any, QueryVector any_fast)
       : Quantizer({.name = "FLAT",
                    .column = field("flat", fixed_size_list(item_field(item), static_cast<int32_t>(any.dimension()))),
                    .description = fmt::format(R"({{"dim":{}}})", any.dimension())}),
         type_(type),
         item_(std::move(item)),
-        any_(std::move(any)) {}
+        any_(std::move(any)),
+        any_fast_(std::move(any_fast)) {}
 
   void encode(const VectorBlock& vectors, uint8_t* codes) const override {
     std::memcpy(codes, vectors.items.values.data(), vectors.count * any_.vector_bytes());
@@ -43,20 +44,24 @@ class FlatQuantizer final : public Quantizer {
   }
 
   void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const override {
-    FlatScorer(any_.of_same_kind(codes.bytes.data() + one * any_.vector_bytes())).some(codes, others, distances);
+    FlatScorer(any_fast_.of_same_kind(codes.bytes.data() + one * any_.vector_bytes())).some(codes, others, distances);
   }
 
  private:
   DistanceType type_;
   TypePtr item_;
-  QueryVector any_;  // knows how to compare
+  QueryVector any_, any_fast_;  // know how to compare
 };
 
 }  // namespace
 
 Result<QuantizerPtr> flat_quantizer(DistanceType type, const TypePtr& item, size_t dimension) {
-  auto any = TRY(QueryVector::make(type, *make_nulls(item, dimension)));
-  return std::make_shared<FlatQuantizer>(type, item, std::move(any));
+  auto nothing = make_nulls(item, dimension);
+  auto any = TRY(QueryVector::make(type, *nothing));
+  // Vectors of length 1 are as near by their products as by their angles.
+  auto by = type == DistanceType::Cosine ? DistanceType::Dot : type;
+  auto any_fast = TRY(QueryVector::make(by, *nothing, Sums::Fast));
+  return std::make_shared<FlatQuantizer>(type, item, std::move(any), std::move(any_fast));
 }
 
 }  // namespace tamber

@@ -71,7 +71,7 @@ using QuantizerPtr = std::shared_ptr<const Quantizer>;
 // Asks the processor for the vectors that are compared next. `kAhead` of them are on their way at a time.
 inline constexpr size_t kAhead = 4;
 inline void fetch(const uint8_t* bytes, size_t size) {
-  for (size_t at = 0; at < size; at += 64) __builtin_prefetch(bytes + at);
+  for (size_t at = 0; at < std::min<size_t>(size, 192); at += 64) __builtin_prefetch(bytes + at);
 }
 
 // Calls compare(codes, i) for the codes of each of these vectors, fetching ahead.

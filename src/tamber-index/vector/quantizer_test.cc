@@ -6,9 +6,11 @@
 #include <random>
 
 #include "platform/arrow/text.h"
+#include "tamber-arrow/list.h"
 #include "tamber-index/vector/flat.h"
 #include "tamber-index/vector/product.h"
 #include "tamber-index/vector/scalar.h"
+#include "tamber-linalg/normalize.h"
 
 namespace tamber {
 namespace {
@@ -21,6 +23,9 @@ TEST(FlatQuantizer, ComparesRowsWithQueriesAndEachOther) {
                             {DistanceType::Dot, float32()},
                             {DistanceType::Hamming, uint8()}}) {
     auto vectors = parse_array(item, "[1, 2, 0,  4, 6, 1,  3, 3, 3,  0, 9, 1,  2, 2, 5,  7, 1, 1]").value();
+    // As indexes have them.
+    if (type == DistanceType::Cosine)
+      vectors = normalize_vectors(*make_vectors(vectors, 3).value()).value()->children[0];
     Codes codes{.count = 6, .bytes = vectors->values};
     auto quantizer = flat_quantizer(type, item, 3).value();
     auto one = vectors->slice(3, 3);
@@ -35,7 +40,7 @@ TEST(FlatQuantizer, ComparesRowsWithQueriesAndEachOther) {
     quantizer->between(codes, 1, kBackwards, between.data());
     std::ranges::reverse(some);
     EXPECT_EQ(some, exact);
-    EXPECT_EQ(between, (std::vector(exact.rbegin(), exact.rend())));
+    for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(between[i], exact[5 - i], 1e-6f * (1 + std::abs(between[i])));
   }
   auto quantizer = flat_quantizer(DistanceType::L2, float32(), 3).value();
   EXPECT_FALSE(quantizer->scorer(*make_nulls(float32(), 2)));

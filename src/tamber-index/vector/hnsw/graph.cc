@@ -3,10 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <deque>
 #include <mutex>
 #include <nlohmann/json.hpp>
 #include <queue>
+#include <ranges>
 
 #include "platform/base/random.h"
 #include "platform/runtime/parallel.h"
@@ -16,11 +19,14 @@ namespace tamber {
 namespace {
 
 using Json = nlohmann::ordered_json;
+using Links = std::vector<ScoredVector>;
 
-// What is no number is farthest.
-bool nearer(const ScoredVector& x, const ScoredVector& y) {
-  return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
-}
+// What is no number is farthest. A type of its own, so that heaps need no call for it.
+constexpr struct {
+  bool operator()(const ScoredVector& x, const ScoredVector& y) const {
+    return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
+  }
+} nearer;
 
 // Vectors that a walk has seen. Used again and again, it forgets only what it was told.
 class Visited {
@@ -44,15 +50,16 @@ class Visited {
   std::vector<uint32_t> seen_;
 };
 
-// Goes to the neighbour that is nearest as long as there is a nearer one.
-template <class Neighbours, class Distances>
-ScoredVector descend(ScoredVector at, const Neighbours& neighbours, const Distances& distances) {
+// Goes to the neighbour that is nearest as long as there is a nearer one. A view is one level of a graph as it is seen
+// from a vector: neighbours(of) and distances(of, to).
+template <class View>
+ScoredVector descend(ScoredVector at, View& view) {
   std::vector<float> scores;
   while (true) {
     ScoredVector best = at;
-    std::span<const uint32_t> next = neighbours(at.position);
+    std::span<const uint32_t> next = view.neighbours(at.position);
     scores.resize(next.size());
-    distances(next, scores.data());
+    view.distances(next, scores.data());
     for (size_t i = 0; i < next.size(); ++i)
       if (scores[i] < best.distance) best = {next[i], scores[i]};
     if (best.position == at.position) return at;
@@ -62,13 +69,12 @@ ScoredVector descend(ScoredVector at, const Neighbours& neighbours, const Distan
 
 // Widens the circle around the nearest vectors until `width` allowed ones are nearer than all that were not looked at.
 // The nearest first.
-template <class Neighbours, class Distances>
-std::vector<ScoredVector> explore(ScoredVector entry, size_t width, const Neighbours& neighbours,
-                                  const Distances& distances, const std::function<bool(uint32_t)>& allowed,
-                                  Visited& visited) {
+template <class View>
+Links explore(ScoredVector entry, size_t width, View& view, const std::function<bool(uint32_t)>& allowed,
+              Visited& visited) {
   auto farther = [](const ScoredVector& x, const ScoredVector& y) { return nearer(y, x); };
   std::priority_queue<ScoredVector, std::vector<ScoredVector>, decltype(farther)> open(farther);
-  std::vector<ScoredVector> found;  // a heap, the farthest in front
+  Links found;  // a heap, the farthest in front
   auto offer = [&](const ScoredVector& vector) {
     if (allowed && !allowed(vector.position)) return;
     found.push_back(vector);
@@ -87,13 +93,14 @@ std::vector<ScoredVector> explore(ScoredVector entry, size_t width, const Neighb
     if (found.size() == width && nearer(found.front(), next)) break;
     open.pop();
     fresh.clear();
-    for (uint32_t neighbour : neighbours(next.position))
+    for (uint32_t neighbour : view.neighbours(next.position))
       if (visited.insert(neighbour)) fresh.push_back(neighbour);
     scores.resize(fresh.size());
-    distances(fresh, scores.data());
+    view.distances(fresh, scores.data());
     for (size_t i = 0; i < fresh.size(); ++i) {
       ScoredVector vector{fresh[i], scores[i]};
       if (found.size() == width && !nearer(vector, found.front())) continue;
+      view.fetch_neighbours(vector.position);
       open.push(vector);
       offer(vector);
     }
@@ -105,81 +112,187 @@ std::vector<ScoredVector> explore(ScoredVector entry, size_t width, const Neighb
 
 // -- Building ---------------------------------------------------------------------------------------------------------
 
+// The links of the vectors on one level, with as many places for each as it may have. One thread at a time changes
+// those of a vector. Others may read them meanwhile and get some old and some new ones, which is as good: a place that
+// was never filled leads to vector 0, and that is on all levels.
+class LinkTable {
+ public:
+  LinkTable(size_t count, size_t most)
+      : count_(count), most_(most), places_(count * (most + 1)), distances_(count * most) {}
+
+  size_t count() const { return count_; }
+  size_t most() const { return most_; }
+
+  void read(size_t row, std::vector<uint32_t>& links) const {
+    const auto* places = &places_[row * (most_ + 1)];
+    links.resize(places[0].load(std::memory_order_relaxed));
+    for (size_t i = 0; i < links.size(); ++i) links[i] = places[i + 1].load(std::memory_order_relaxed);
+  }
+
+  void fetch(size_t row) const {
+    tamber::fetch(reinterpret_cast<const uint8_t*>(&places_[row * (most_ + 1)]), (most_ + 1) * sizeof(uint32_t));
+  }
+
+  // Only for the thread that may change them.
+  Links read(size_t row) const {
+    const auto* places = &places_[row * (most_ + 1)];
+    Links links(places[0].load(std::memory_order_relaxed));
+    for (size_t i = 0; i < links.size(); ++i)
+      links[i] = {places[i + 1].load(std::memory_order_relaxed), distances_[row * most_ + i]};
+    return links;
+  }
+  void write(size_t row, const Links& links) {
+    auto* places = &places_[row * (most_ + 1)];
+    for (size_t i = 0; i < links.size(); ++i) {
+      places[i + 1].store(links[i].position, std::memory_order_relaxed);
+      distances_[row * most_ + i] = links[i].distance;
+    }
+    places[0].store(static_cast<uint32_t>(links.size()), std::memory_order_relaxed);
+  }
+
+ private:
+  size_t count_, most_;
+  std::vector<std::atomic<uint32_t>> places_;  // of each vector: how many links it has, and where they lead
+  std::vector<float> distances_;
+};
+
+// Vectors of the upper levels are linked first. The others walk down these to where they belong, and are linked in the
+// order of those places: each is near the one before it, in the graph and in memory, and finds in the cache what that
+// was compared with. Here vectors are numbered in this order.
 class GraphBuilder {
  public:
   GraphBuilder(const Quantizer& quantizer, const Codes& codes, const GraphParams& params)
-      : quantizer_(quantizer), codes_(codes), params_(params), nodes_(codes.count), locks_(kLocks) {
-    // Each level has one of m vectors of the level below. The first vector is on all of them: every walk begins there.
-    for (Node& node : nodes_) {
+      : quantizer_(quantizer), stored_(codes), params_(params), locks_(kLocks) {
+    // Each level has two of m vectors of the level below. One would do to walk down, but then some heaps far from all
+    // others have none on level 1, and no way leads there. The first vector is on all levels: every walk begins there.
+    std::vector<std::vector<uint32_t>> highest(params.max_level);
+    highest.back().push_back(0);
+    for (uint32_t vector = 1; vector < codes.count; ++vector) {
       double drawn = static_cast<double>(random_below(UINT32_MAX) + 1) / 0x1p32;
-      double level = params.m > 1 ? -std::log(drawn) / std::log(params.m) : params.max_level;
-      node.levels.resize(1 + static_cast<size_t>(std::min<double>(level, params.max_level - 1)));
+      double level = params.m > 2 ? -std::log(drawn) / std::log(params.m / 2.0) : params.max_level;
+      highest[static_cast<size_t>(std::min<double>(level, params.max_level - 1))].push_back(vector);
     }
-    nodes_[0].levels.resize(params.max_level);
+    for (size_t level = params.max_level; level-- > 0;) {
+      order_.insert(order_.end(), highest[level].begin(), highest[level].end());
+      levels_.emplace_front(order_.size(), std::min<size_t>(level == 0 ? 2 * params.m : params.m, codes.count));
+    }
+    codes_ = in_order();
   }
 
   StoredGraph build() {
     // Begins alone, so that the first vectors find others to be linked with.
-    size_t alone = std::min<size_t>(nodes_.size(), 100);
-    Visited visited(nodes_.size());
-    for (size_t i = 1; i < alone; ++i) insert(static_cast<uint32_t>(i), visited);
-    (void)parallel_for(nodes_.size() - alone, 256, [&](size_t begin, size_t end) -> Result<> {
-      Visited visited(nodes_.size());
-      for (size_t i = begin; i < end; ++i) insert(static_cast<uint32_t>(alone + i), visited);
-      return {};
-    });
+    size_t count = order_.size(), alone = std::min<size_t>(count, 100);
+    size_t above = levels_.size() > 1 ? std::max(levels_[1].count(), alone) : alone;
+    insert(1, alone);
+    insert_side_by_side(alone, above);
+    sort_by_place(above);
+    insert_side_by_side(above, count);
     return store();
   }
 
  private:
   static constexpr size_t kLocks = 4096;  // each for many vectors, and never two of them held at once
-  using Links = std::vector<ScoredVector>;
-  struct Node {
-    std::vector<Links> levels;
+
+  // What a vector sees on its way down from the top.
+  struct View {
+    View(const GraphBuilder& builder, uint32_t vector)
+        : builder(builder), vector(vector), level(builder.levels_.size()) {
+      distances({&at.position, 1}, &at.distance);
+    }
+    std::span<const uint32_t> neighbours(uint32_t of) {
+      builder.levels_[level].read(of, links);
+      return links;
+    }
+    void fetch_neighbours(uint32_t of) const { builder.levels_[level].fetch(of); }
+    void distances(std::span<const uint32_t> of, float* to) const {
+      builder.quantizer_.between(builder.codes_, vector, of, to);
+    }
+    // To the nearest on each level that is not below `end`.
+    void go_down(size_t end) {
+      while (level > end) {
+        --level;
+        at = descend(at, *this);
+      }
+    }
+
+    const GraphBuilder& builder;
+    uint32_t vector;
+    size_t level;
+    ScoredVector at{0, 0};
+    std::vector<uint32_t> links;
   };
 
-  std::mutex& lock_of(uint32_t vector) { return locks_[vector % kLocks]; }
-  size_t limit(size_t level) const { return level == 0 ? 2 * params_.m : params_.m; }
+  Codes in_order() const {
+    size_t width = quantizer_.code_bytes();
+    MutableBuffer bytes(order_.size() * width);
+    (void)parallel_for(order_.size(), 10'000, [&](size_t begin, size_t end) -> Result<> {
+      for (size_t i = begin; i < end; ++i)
+        std::memcpy(bytes.data() + i * width, stored_.bytes.data() + order_[i] * width, width);
+      return {};
+    });
+    return quantizer_.open(stored_.partition, stored_.count, std::move(bytes).freeze());
+  }
+
+  void sort_by_place(size_t begin) {
+    struct Place {
+      uint32_t region, street, vector;
+      auto operator<=>(const Place&) const = default;
+    };
+    std::vector<Place> places(order_.size() - begin);
+    (void)parallel_for(places.size(), 256, [&](size_t first, size_t last) -> Result<> {
+      for (size_t i = first; i < last; ++i) {
+        View view(*this, static_cast<uint32_t>(begin + i));
+        view.go_down(2);
+        uint32_t region = view.at.position;
+        view.go_down(1);
+        places[i] = {region, view.at.position, order_[begin + i]};
+      }
+      return {};
+    });
+    std::ranges::sort(places);
+    std::ranges::transform(places, order_.begin() + begin, &Place::vector);
+    codes_ = {};
+    codes_ = in_order();
+  }
+
+  void insert_side_by_side(size_t begin, size_t end) {
+    (void)parallel_for(end - begin, 256, [&](size_t first, size_t last) -> Result<> {
+      insert(begin + first, begin + last);
+      return {};
+    });
+  }
+  void insert(size_t begin, size_t end) {
+    Visited visited(order_.size());
+    for (size_t vector = begin; vector < end; ++vector) insert(static_cast<uint32_t>(vector), visited);
+  }
 
   void insert(uint32_t vector, Visited& visited) {
-    auto distances = [&](std::span<const uint32_t> others, float* to) {
-      quantizer_.between(codes_, vector, others, to);
-    };
-    std::vector<uint32_t> copied;
-    size_t level = params_.max_level;
-    // Others change their links meanwhile.
-    auto neighbours = [&](uint32_t of) -> std::span<const uint32_t> {
-      std::lock_guard lock(lock_of(of));
-      copied.clear();
-      for (const ScoredVector& link : nodes_[of].levels[level]) copied.push_back(link.position);
-      return copied;
-    };
-    ScoredVector entry{0, 0};
-    distances({&entry.position, 1}, &entry.distance);
-    std::vector<Links>& mine = nodes_[vector].levels;
-    while (level-- > mine.size()) entry = descend(entry, neighbours, distances);
-    for (++level; level-- > 0;) {
-      Links found = explore(entry, params_.effort, neighbours, distances, nullptr, visited);
-      entry = found[0];
-      choose(found, limit(level));
-      // Nobody knows this vector yet.
-      mine[level] = std::move(found);
+    View view(*this, vector);
+    std::vector<Links> chosen(std::ranges::count_if(levels_, [&](auto& level) { return vector < level.count(); }));
+    view.go_down(chosen.size());
+    while (view.level-- > 0) {
+      Links found = explore(view.at, params_.effort, view, nullptr, visited);
+      view.at = found[0];
+      choose(found, params_.m);
+      std::lock_guard lock(locks_[vector % kLocks]);
+      levels_[view.level].write(vector, found);
+      chosen[view.level] = std::move(found);
     }
     // From the first link back on, others change these too.
-    const std::vector<Links> chosen = mine;
-    for (level = 0; level < chosen.size(); ++level)
+    for (size_t level = 0; level < chosen.size(); ++level)
       for (const ScoredVector& link : chosen[level]) {
-        std::lock_guard lock(lock_of(link.position));
-        Links& theirs = nodes_[link.position].levels[level];
-        if (theirs.size() >= limit(level) && !(link.distance < theirs.back().distance)) continue;
+        LinkTable& table = levels_[level];
+        std::lock_guard lock(locks_[link.position % kLocks]);
+        Links theirs = table.read(link.position);
         theirs.push_back({vector, link.distance});
-        choose(theirs, limit(level));
+        choose(theirs, table.most());
+        table.write(link.position, theirs);
       }
   }
 
   // Of more links than there is room for, keeps those that lead in different directions: none that is nearer to one
   // kept before than to the vector itself.
-  void choose(Links& links, size_t most) {
+  void choose(Links& links, size_t most) const {
     if (links.size() <= most) return;
     std::ranges::sort(links, nearer);
     std::vector<uint32_t> kept;
@@ -202,16 +315,17 @@ class GraphBuilder {
   }
 
   StoredGraph store() const {
-    std::vector<uint32_t> ids, neighbours;
+    std::vector<uint32_t> ids, neighbours, place(order_.size());
     std::vector<int32_t> offsets{0};
     std::vector<float> distances;
     std::vector<uint64_t> level_offsets{0};
-    for (size_t level = 0; level < params_.max_level; ++level) {
-      for (uint32_t vector = 0; vector < nodes_.size(); ++vector) {
-        if (nodes_[vector].levels.size() <= level) continue;
-        ids.push_back(vector);
-        for (const ScoredVector& link : nodes_[vector].levels[level]) {
-          neighbours.push_back(link.position);
+    for (uint32_t vector = 0; vector < order_.size(); ++vector) place[order_[vector]] = vector;
+    for (const LinkTable& level : levels_) {
+      for (uint32_t id = 0; id < place.size(); ++id) {
+        if (place[id] >= level.count()) continue;
+        ids.push_back(id);
+        for (const ScoredVector& link : level.read(place[id])) {
+          neighbours.push_back(order_[link.position]);
           distances.push_back(link.distance);
         }
         offsets.push_back(static_cast<int32_t>(neighbours.size()));
@@ -237,9 +351,11 @@ class GraphBuilder {
   }
 
   const Quantizer& quantizer_;
-  const Codes& codes_;
+  const Codes& stored_;
   GraphParams params_;
-  std::vector<Node> nodes_;
+  std::vector<uint32_t> order_;   // which of the stored vectors each is; those of a level are the first ones
+  Codes codes_;                   // in this order
+  std::deque<LinkTable> levels_;  // from level 0 on
   std::vector<std::mutex> locks_;
 };
 
@@ -314,14 +430,20 @@ std::span<const uint32_t> Graph::neighbours(size_t level, uint32_t vector) const
 std::vector<ScoredVector> Graph::search(const Scorer& scorer, const Codes& codes, size_t width,
                                         const std::function<bool(uint32_t)>& allowed) const {
   if (width == 0 || count_ == 0) return {};
-  auto distances = [&](std::span<const uint32_t> vectors, float* to) { scorer.some(codes, vectors, to); };
-  size_t level = levels_.size();
-  auto neighbours = [&](uint32_t of) { return this->neighbours(level, of); };
-  ScoredVector entry{entry_, 0};
-  distances({&entry.position, 1}, &entry.distance);
-  while (--level > 0) entry = descend(entry, neighbours, distances);
+  struct View {
+    const Graph& graph;
+    const Scorer& scorer;
+    const Codes& codes;
+    size_t level = graph.levels_.size();
+    std::span<const uint32_t> neighbours(uint32_t of) const { return graph.neighbours(level, of); }
+    void fetch_neighbours(uint32_t of) const { __builtin_prefetch(graph.levels_[0].offsets.data() + of); }
+    void distances(std::span<const uint32_t> of, float* to) const { scorer.some(codes, of, to); }
+  } view{*this, scorer, codes};
+  ScoredVector at{entry_, 0};
+  view.distances({&at.position, 1}, &at.distance);
+  while (--view.level > 0) at = descend(at, view);
   Visited visited(count_);
-  return explore(entry, width, neighbours, distances, allowed, visited);
+  return explore(at, width, view, allowed, visited);
 }
 
 }  // namespace tamber
