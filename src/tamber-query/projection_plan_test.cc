@@ -37,6 +37,19 @@ TEST(ProjectionPlan, ComputesFromWhatItReads) {
   EXPECT_EQ((*none.project({schema({}), 5, {}})).num_rows, 5);
 }
 
+TEST(ProjectionPlan, TurnsVectorsIntoHalves) {
+  auto vectors = [](const TypePtr& item) { return fixed_size_list(field("x", item, false), 2); };
+  auto schema = *Schema::from_arrow(*platform::schema({field("v", vectors(float32())), field("d", float64())}));
+  auto plan = *ProjectionPlan::parse(schema, Columns{{"h", "_cast_list_f16(v)"}});
+  auto batch = *parse_batch(plan.physical_schema->to_arrow(), R"([{"v":[1, 2049]}, {"v":null}])");
+  auto expected = *parse_batch(platform::schema({field("h", vectors(float16()))}), R"([{"h":[1, 2048]}, {"h":null}])");
+  auto result = plan.project(batch);
+  ASSERT_TRUE(result) << result.error().display();
+  EXPECT_EQ(to_json(*result), to_json(expected));
+  EXPECT_EQ(*(*plan.output_schema())->fields[0], *expected.schema->fields[0]);
+  EXPECT_FALSE(ProjectionPlan::parse(schema, Columns{{"h", "_cast_list_f16(d)"}})->bind());
+}
+
 TEST(ProjectionPlan, KeepsBlobsApart) {
   auto plan = ProjectionPlan::stored(columns());
   EXPECT_EQ(names(*plan.physical_schema), "x y s A b photo position size");

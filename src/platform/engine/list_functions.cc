@@ -150,6 +150,21 @@ Result<Function> choose_has(std::string_view name, std::span<const Argument> arg
   return Function{{first, second}, boolean(), run};
 }
 
+// Vectors of singles with the nearest halves as their items.
+Result<Function> choose_halves(std::string_view name, std::span<const Argument> arguments) {
+  TRY(check_count(name, arguments, 1, 1));
+  const TypePtr& type = arguments[0].type;
+  if (type->id != TypeId::List && type->id != TypeId::FixedSizeList)
+    return fail(kExecutionError, "cast_list_f16 only supports FixedSizeList/List arguments");
+  const ArrowField& item = *type->item();
+  if (item.type->id != TypeId::Float32 && item.type->id != TypeId::Float16)
+    return fail(kExecutionError, "cast_list_f16 only supports list of float32 or float16");
+  auto half = field(item.name, float16(), item.nullable);
+  auto to = type->id == TypeId::List ? list(half) : fixed_size_list(half, type->size);
+  auto run = [to](std::span<const Datum> values, size_t) { return cast(values[0].array, to); };
+  return Function{{type}, to, run};
+}
+
 // named_struct(name, value, name, value…)
 Result<Function> choose_struct(std::string_view name, std::span<const Argument> arguments) {
   if (arguments.empty() || arguments.size() % 2)
@@ -177,6 +192,7 @@ constexpr FunctionEntry kFunctions[] = {
     {"array_has", choose_has<Quantity::One>},
     {"array_has_any", choose_has<Quantity::Any>},
     {"array_has_all", choose_has<Quantity::All>},
+    {"_cast_list_f16", choose_halves},
     {"named_struct", choose_struct},
 };
 
