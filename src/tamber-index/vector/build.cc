@@ -158,6 +158,8 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
                                          to_text(params.distance)));
   if (params.codes == CodeKind::Flat && vectors.item->id == TypeId::Int8)
     return fail(kIndexError, "Build Vector Index: invalid data type: Int8");
+  if (params.older_files && (params.codes != CodeKind::Product || params.graph))
+    return fail(kIndexError, "Build Vector Index: only product-quantized vectors can be written for first versions");
   if (params.codes == CodeKind::Scalar && !params.graph)
     return fail(kIndexError, "Build Vector Index: scalar-quantized vectors need a graph");
   if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
@@ -262,9 +264,9 @@ Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, 
     std::vector<uint64_t> row_ids;
     std::vector<uint8_t> codes;
     TRY(encoded.next(row_ids, codes));
-    TRY(writer.add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
+    TRY(writer->add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
   }
-  return writer.finish(encoded.loss());
+  return writer->finish(encoded.loss());
 }
 
 }  // namespace tamber

@@ -6,13 +6,13 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/protobuf.h"
 #include "tamber-index/vector/flat.h"
-#include "tamber-index/vector/ivf.pb.h"
 #include "tamber-index/vector/product.h"
 #include "tamber-index/vector/scalar.h"
+#include "tamber-index/vector/single_file.h"
+#include "tamber-index/vector/tensor.h"
 
 namespace tamber {
 namespace {
@@ -23,36 +23,6 @@ using CodeKind = VectorParams::Codes;
 constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
 constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat", kGraphKey = "tamber:hnsw";
 constexpr auto kStorageKey = "storage_metadata", kDistanceKey = "distance_type";
-
-// -- Matrices ---------------------------------------------------------------------------------------------------------
-
-constexpr std::pair<TypeId, index::Tensor::DataType> kTensorTypes[] = {{TypeId::Float16, index::Tensor::FLOAT16},
-                                                                       {TypeId::Float32, index::Tensor::FLOAT32},
-                                                                       {TypeId::Float64, index::Tensor::FLOAT64},
-                                                                       {TypeId::UInt8, index::Tensor::UINT8}};
-
-void to_tensor(const Array& vectors, index::Tensor& tensor) {
-  const Array& items = *vectors.children[0];
-  for (auto [item, type] : kTensorTypes)
-    if (item == items.type->id) tensor.set_data_type(type);
-  tensor.add_shape(static_cast<uint32_t>(vectors.length));
-  tensor.add_shape(vectors.type->size);
-  tensor.set_data(items.values.data(), items.length * *byte_width(*items.type));
-}
-
-Result<ArrayPtr> from_tensor(const index::Tensor& tensor) {
-  TypePtr item;
-  for (auto [id, type] : kTensorTypes)
-    if (type == tensor.data_type()) item = simple_type(id);
-  if (!item) return fail(kIndexError, fmt::format("tensor type {} is not supported", int(tensor.data_type())));
-  auto shape = [&] { return fmt::format("[{}]", fmt::join(tensor.shape(), ", ")); };
-  if (tensor.shape_size() != 2) return fail(kIndexError, "only accept 2-D tensor shape, got: " + shape());
-  uint64_t rows = tensor.shape(0), size = tensor.shape(1), width = *byte_width(*item);
-  if (size == 0 || size > INT32_MAX || rows * size * width != tensor.data().size())
-    return fail(kIndexError,
-                fmt::format("Tensor shape {} does not match to data len: {}", shape(), tensor.data().size() / width));
-  return make_vectors(make_fixed(item, rows * size, Buffer::copy_of(tensor.data())), static_cast<int32_t>(size));
-}
 
 // -- Codes byte by byte -----------------------------------------------------------------------------------------------
 
@@ -170,77 +140,147 @@ Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centr
 
 // -- Writing ----------------------------------------------------------------------------------------------------------
 
-Result<VectorWriter> VectorWriter::create(const IndexFolder& folder, const VectorModel& model) {
-  ArrowSchema codes{{row_id_field(), model.quantizer->stored.column->with_nullable(false)}};
-  ArrowSchema marker{{field("__flat_marker", uint64(), false)}};
-  auto codes_file = TRY(folder.create(kCodesFile, codes));
-  auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker));
-  return VectorWriter(model, std::move(codes_file), std::move(index_file));
+namespace {
+
+class FileWriters final : public VectorWriter {
+ public:
+  static Result<std::unique_ptr<VectorWriter>> create(const IndexFolder& folder, const VectorModel& model) {
+    ArrowSchema codes{{row_id_field(), model.quantizer->stored.column->with_nullable(false)}};
+    ArrowSchema marker{{field("__flat_marker", uint64(), false)}};
+    auto codes_file = TRY(folder.create(kCodesFile, codes));
+    auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker));
+    return std::make_unique<FileWriters>(model, std::move(codes_file), std::move(index_file));
+  }
+  FileWriters(VectorModel model, FileWriter codes, FileWriter index)
+      : VectorWriter(std::move(model)), codes_(std::move(codes)), index_(std::move(index)) {}
+
+  Result<> write(const StoredPartition& partition) override {
+    size_t count = partition.size();
+    lengths_.push_back(static_cast<uint32_t>(count));
+    graph_lengths_.push_back(0);
+    graphs_.emplace_back();
+    if (count == 0) return {};
+    if (partition.graph) {
+      graph_lengths_.back() = static_cast<uint32_t>(partition.graph->rows.num_rows);
+      graphs_.back() = partition.graph->description;
+      TRY(index_.write(partition.graph->rows));
+    }
+    const StoredQuantizer& stored = model_.quantizer->stored;
+    const TypePtr& type = stored.column->type;
+    Buffer codes = stored.by_byte ? transpose(partition.codes, count, model_.quantizer->code_bytes()) : partition.codes;
+    auto items = make_fixed(type->item()->type, count * type->size, std::move(codes));
+    auto columns = schema({row_id_field(), stored.column->with_nullable(false)});
+    return codes_.write(
+        {columns,
+         count,
+         {make_fixed(uint64(), count, partition.row_ids), make_fixed_list(type, count, std::move(items))}});
+  }
+
+  Result<> finish(std::optional<double> loss) override {
+    const StoredQuantizer& stored = model_.quantizer->stored;
+    std::string distance(to_text(model_.params.distance));
+    index::Ivf codes, index;
+    for (auto [ivf, lengths] : {std::pair(&codes, &lengths_), {&index, &graph_lengths_}})
+      for (uint64_t offset = 0; uint32_t length : *lengths) {
+        ivf->add_offsets(offset);
+        ivf->add_lengths(length);
+        offset += length;
+      }
+    codes_.add_schema_metadata(kDistanceKey, distance);
+    TRY(add_ivf(codes_, codes));
+    if (stored.codebook) {
+      index::Tensor words;
+      to_tensor(*stored.codebook, words);
+      MutableBuffer bytes;
+      TRY(encode(words, bytes));
+      TRY(codes_.add_global_buffer(std::move(bytes).freeze()));
+    }
+    codes_.add_schema_metadata(kStorageKey, Json{stored.description}.dump());
+
+    to_tensor(*model_.centroids, *index.mutable_centroids_tensor());
+    if (loss) index.set_loss(*loss);
+    index_.add_schema_metadata(kIndexKey, Json{{"type", type_name(model_.params)}, {"distance_type", distance}}.dump());
+    TRY(add_ivf(index_, index));
+    index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
+    TRY(codes_.finish());
+    TRY(index_.finish());
+    return {};
+  }
+
+ private:
+  FileWriter codes_, index_;
+  std::vector<uint32_t> lengths_, graph_lengths_;
+  std::vector<std::string> graphs_;  // what describes them
+};
+
+}  // namespace
+
+Result<std::unique_ptr<VectorWriter>> VectorWriter::create(const IndexFolder& folder, const VectorModel& model) {
+  return model.params.older_files ? write_single_file(folder, model) : FileWriters::create(folder, model);
 }
 
 Result<> VectorWriter::add(StoredPartition partition) {
-  const StoredQuantizer& stored = model_.quantizer->stored;
-  size_t count = partition.size(), width = model_.quantizer->code_bytes();
+  size_t count = partition.size();
   if (count > UINT32_MAX) return fail(kIndexError, "a partition has more than 2^32 vectors");
-  lengths_.push_back(static_cast<uint32_t>(count));
-  graph_lengths_.push_back(0);
-  graphs_.emplace_back();
-  if (count == 0) return {};
-  if (const auto& params = model_.params.graph) {
+  const auto& params = model_.params.graph;
+  if (params && count > 0 && !partition.graph) {
     if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
-    if (!partition.graph) {
-      auto codes = model_.quantizer->open(static_cast<uint32_t>(lengths_.size() - 1), lengths_.back(), partition.codes);
-      partition.graph = build_graph(*model_.quantizer, codes, *params);
-    }
-    graph_lengths_.back() = static_cast<uint32_t>(partition.graph->rows.num_rows);
-    graphs_.back() = partition.graph->description;
-    TRY(index_.write(partition.graph->rows));
+    auto codes = model_.quantizer->open(partitions_, static_cast<uint32_t>(count), partition.codes);
+    partition.graph = build_graph(*model_.quantizer, codes, *params);
   }
-  const TypePtr& type = stored.column->type;
-  Buffer codes = stored.by_byte ? transpose(partition.codes, count, width) : partition.codes;
-  auto items = make_fixed(type->item()->type, count * type->size, std::move(codes));
-  auto columns = schema({row_id_field(), stored.column->with_nullable(false)});
-  return codes_.write(
-      {columns,
-       count,
-       {make_fixed(uint64(), count, partition.row_ids), make_fixed_list(type, count, std::move(items))}});
-}
-
-Result<> VectorWriter::finish(std::optional<double> loss) {
-  const StoredQuantizer& stored = model_.quantizer->stored;
-  std::string distance(to_text(model_.params.distance));
-  index::Ivf codes, index;
-  for (auto [ivf, lengths] : {std::pair(&codes, &lengths_), {&index, &graph_lengths_}})
-    for (uint64_t offset = 0; uint32_t length : *lengths) {
-      ivf->add_offsets(offset);
-      ivf->add_lengths(length);
-      offset += length;
-    }
-  codes_.add_schema_metadata(kDistanceKey, distance);
-  TRY(add_ivf(codes_, codes));
-  if (stored.codebook) {
-    index::Tensor words;
-    to_tensor(*stored.codebook, words);
-    MutableBuffer bytes;
-    TRY(encode(words, bytes));
-    TRY(codes_.add_global_buffer(std::move(bytes).freeze()));
-  }
-  codes_.add_schema_metadata(kStorageKey, Json{stored.description}.dump());
-
-  to_tensor(*model_.centroids, *index.mutable_centroids_tensor());
-  if (loss) index.set_loss(*loss);
-  index_.add_schema_metadata(kIndexKey, Json{{"type", type_name(model_.params)}, {"distance_type", distance}}.dump());
-  TRY(add_ivf(index_, index));
-  index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
-  TRY(codes_.finish());
-  TRY(index_.finish());
-  return {};
+  ++partitions_;
+  return write(partition);
 }
 
 // -- Reading ----------------------------------------------------------------------------------------------------------
 
-Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
-  auto index_file = TRY(folder.open(kIndexFile));
+namespace {
+
+// The rows of each partition in a data file.
+struct Rows {
+  FileReader file;
+  FileProjection columns;
+  std::vector<uint64_t> offsets;
+  std::vector<uint32_t> lengths;
+
+  static Result<Rows> open(FileReader file, size_t partitions);
+  Result<RecordBatch> read(size_t partition) const {
+    return file.read_all(RowSelection::range(offsets[partition], offsets[partition] + lengths[partition]), columns);
+  }
+};
+
+Result<Rows> Rows::open(FileReader file, size_t partitions) {
+  auto ivf = TRY(read_ivf(file));
+  auto columns = FileProjection::whole(*file.metadata());
+  Rows rows{std::move(file),
+            std::move(columns),
+            {ivf.offsets().begin(), ivf.offsets().end()},
+            {ivf.lengths().begin(), ivf.lengths().end()}};
+  if (rows.offsets.empty()) {
+    uint64_t end = 0;
+    for (uint32_t length : rows.lengths) {
+      rows.offsets.push_back(end);
+      end += length;
+    }
+  }
+  if (rows.lengths.size() != partitions || rows.offsets.size() != partitions)
+    return fail(kIndexError, fmt::format("{} partitions in a file of {}", rows.lengths.size(), partitions));
+  uint64_t all = rows.file.num_rows();
+  for (size_t i = 0; i < partitions; ++i)
+    if (rows.offsets[i] > all || rows.lengths[i] > all - rows.offsets[i])
+      return fail(kIndexError, fmt::format("partition {} lies outside of its file", i));
+  return rows;
+}
+
+}  // namespace
+
+Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
+  auto opened = folder.open(kIndexFile);
+  if (!opened) {
+    if (auto single = TRY(open_single_file(folder))) return *std::move(single);
+    return std::unexpected(std::move(opened).error());
+  }
+  const FileReader& index_file = *opened;
   auto json = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kIndexKey))));
   if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
     return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
@@ -271,53 +311,29 @@ Result<VectorReader> VectorReader::open(const IndexFolder& folder) {
     return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
 
   size_t partitions = model.centroids->length;
-  VectorReader reader(std::move(model), TRY(Rows::open(std::move(file), partitions)));
-  if (index.has_loss()) reader.loss_ = index.loss();
+  auto codes = TRY(Rows::open(std::move(file), partitions));
+  std::optional<Rows> graph_rows;
+  std::vector<std::string> graphs;
   if (params.graph) {
     auto texts = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kGraphKey))));
     if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
-    for (const Json& text : texts) reader.graphs_.push_back(text.is_string() ? text.get<std::string>() : "");
-    reader.graph_rows_ = TRY(Rows::open(std::move(index_file), partitions));
-    read_graph_params(reader.graphs_, *reader.model_.params.graph);
+    for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : "");
+    graph_rows = TRY(Rows::open(index_file, partitions));
+    read_graph_params(graphs, *model.params.graph);
   }
-  return reader;
-}
-
-Result<VectorReader::Rows> VectorReader::Rows::open(FileReader file, size_t partitions) {
-  auto ivf = TRY(read_ivf(file));
-  auto columns = FileProjection::whole(*file.metadata());
-  Rows rows{std::move(file),
-            std::move(columns),
-            {ivf.offsets().begin(), ivf.offsets().end()},
-            {ivf.lengths().begin(), ivf.lengths().end()}};
-  if (rows.offsets.empty()) {
-    uint64_t end = 0;
-    for (uint32_t length : rows.lengths) {
-      rows.offsets.push_back(end);
-      end += length;
-    }
-  }
-  if (rows.lengths.size() != partitions || rows.offsets.size() != partitions)
-    return fail(kIndexError, fmt::format("{} partitions in a file of {}", rows.lengths.size(), partitions));
-  uint64_t all = rows.file.num_rows();
-  for (size_t i = 0; i < partitions; ++i)
-    if (rows.offsets[i] > all || rows.lengths[i] > all - rows.offsets[i])
-      return fail(kIndexError, fmt::format("partition {} lies outside of its file", i));
-  return rows;
-}
-
-Result<RecordBatch> VectorReader::Rows::read(size_t partition) const {
-  return file.read_all(RowSelection::range(offsets[partition], offsets[partition] + lengths[partition]), columns);
-}
-
-Result<StoredPartition> VectorReader::read(size_t partition) const {
-  const StoredQuantizer& stored = model_.quantizer->stored;
-  if (size(partition) == 0) return StoredPartition{};
-  auto batch = TRY(codes_.read(partition));
-  StoredPartition read{batch.find(kRowId)->values, batch.find(stored.column->name)->children[0]->values};
-  if (stored.by_byte) read.codes = transpose(read.codes, model_.quantizer->code_bytes(), size(partition));
-  if (graph_rows_) read.graph = StoredGraph{TRY(graph_rows_->read(partition)), graphs_[partition]};
-  return read;
+  VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
+  files.read = [quantizer = model.quantizer, codes = std::move(codes), graph_rows = std::move(graph_rows),
+                graphs = std::move(graphs)](size_t partition) -> Result<StoredPartition> {
+    const StoredQuantizer& stored = quantizer->stored;
+    uint32_t count = codes.lengths[partition];
+    if (count == 0) return StoredPartition{};
+    auto batch = TRY(codes.read(partition));
+    StoredPartition read{batch.find(kRowId)->values, batch.find(stored.column->name)->children[0]->values};
+    if (stored.by_byte) read.codes = transpose(read.codes, quantizer->code_bytes(), count);
+    if (graph_rows) read.graph = StoredGraph{TRY(graph_rows->read(partition)), graphs[partition]};
+    return read;
+  };
+  return files;
 }
 
 }  // namespace tamber

@@ -2,6 +2,9 @@
 // "index.idx" the centroids, and what lies above the codes: nothing but for graphs.
 #pragma once
 
+#include <functional>
+#include <numeric>
+
 #include "tamber-index/folder.h"
 #include "tamber-index/vector/hnsw/graph.h"
 #include "tamber-index/vector/params.h"
@@ -34,53 +37,35 @@ struct StoredPartition {
   size_t size() const { return row_ids.size() / sizeof(uint64_t); }
 };
 
-// Writes an index, partition after partition. Nobody sees the files before finish().
+// Writes an index, partition after partition, in the layout that its parameters ask for. Nobody sees the files before
+// finish().
 class VectorWriter {
  public:
-  static Result<VectorWriter> create(const IndexFolder& folder, const VectorModel& model);
+  static Result<std::unique_ptr<VectorWriter>> create(const IndexFolder& folder, const VectorModel& model);
+  virtual ~VectorWriter() = default;
+
   // Links the vectors where the index has graphs, unless they are linked.
   Result<> add(StoredPartition partition);
-  Result<> finish(std::optional<double> loss);
+  virtual Result<> finish(std::optional<double> loss) = 0;
 
- private:
-  VectorWriter(VectorModel model, FileWriter codes, FileWriter index)
-      : model_(std::move(model)), codes_(std::move(codes)), index_(std::move(index)) {}
+ protected:
+  explicit VectorWriter(VectorModel model) : model_(std::move(model)) {}
+  // One that may be empty.
+  virtual Result<> write(const StoredPartition& partition) = 0;
 
   VectorModel model_;
-  FileWriter codes_, index_;
-  std::vector<uint32_t> lengths_, graph_lengths_;
-  std::vector<std::string> graphs_;  // what describes them
+  uint32_t partitions_ = 0;  // so many were added
 };
 
-// An index on disk. Any thread may read.
-class VectorReader {
- public:
-  static Result<VectorReader> open(const IndexFolder& folder);
+// An index on disk. A value; any thread may read.
+struct VectorFiles {
+  VectorModel model = {};
+  std::optional<double> loss = {};
+  std::vector<uint32_t> lengths = {};  // of all partitions
+  std::function<Result<StoredPartition>(size_t partition)> read = {};
 
-  const VectorModel& model() const { return model_; }
-  std::optional<double> loss() const { return loss_; }
-  uint64_t num_rows() const { return codes_.file.num_rows(); }
-  uint32_t size(size_t partition) const { return codes_.lengths[partition]; }
-  Result<StoredPartition> read(size_t partition) const;
-
- private:
-  // The rows of each partition in one of the files.
-  struct Rows {
-    FileReader file;
-    FileProjection columns;
-    std::vector<uint64_t> offsets;
-    std::vector<uint32_t> lengths;
-
-    static Result<Rows> open(FileReader file, size_t partitions);
-    Result<RecordBatch> read(size_t partition) const;
-  };
-  VectorReader(VectorModel model, Rows codes) : model_(std::move(model)), codes_(std::move(codes)) {}
-
-  VectorModel model_;
-  Rows codes_;
-  std::optional<Rows> graph_rows_;
-  std::vector<std::string> graphs_;
-  std::optional<double> loss_;
+  static Result<VectorFiles> open(const IndexFolder& folder);
+  uint64_t num_rows() const { return std::accumulate(lengths.begin(), lengths.end(), uint64_t(0)); }
 };
 
 }  // namespace tamber

@@ -99,25 +99,25 @@ class NearestRows {
 
 class VectorIndex final : public Index {
  public:
-  VectorIndex(VectorReader reader, const IndexFolder& folder)
-      : Index({.type = type_name(reader.model().params),
-               .params = reader.model().params,
-               .memory = memory_of(reader.model()),
-               .loss = reader.loss()}),
-        reader_(std::move(reader)),
+  VectorIndex(VectorFiles files, const IndexFolder& folder)
+      : Index({.type = type_name(files.model.params),
+               .params = files.model.params,
+               .memory = memory_of(files.model),
+               .loss = files.loss}),
+        files_(std::move(files)),
         store_(folder.store),
         cache_(folder.cache) {}
 
   Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
 
-  const VectorReader& reader() const { return reader_; }
+  const VectorFiles& files() const { return files_; }
   const StoreTraits& store() const { return store_->traits(); }
 
   Result<std::shared_ptr<const Partition>> load(uint32_t partition) const {
     return cache_.get_or_load<Partition>(std::to_string(partition), [&]() -> Result<Partition> {
-      auto stored = TRY(reader_.read(partition));
+      auto stored = TRY(files_.read(partition));
       auto count = static_cast<uint32_t>(stored.size());
-      Partition loaded{stored.row_ids, reader_.model().quantizer->open(partition, count, stored.codes), {}};
+      Partition loaded{stored.row_ids, files_.model.quantizer->open(partition, count, stored.codes), {}};
       if (stored.graph) loaded.graph = TRY(Graph::open(*std::move(stored.graph), count));
       return loaded;
     });
@@ -132,7 +132,7 @@ class VectorIndex final : public Index {
     return 3 * (singles + words);
   }
 
-  VectorReader reader_;
+  VectorFiles files_;
   ObjectStorePtr store_;
   Cache cache_;
 };
@@ -187,14 +187,14 @@ class SearchTasks final : public BatchTasks {
   // Pieces worth a change of threads. Partitions that must be read first are one each, so that reads go side by side.
   Result<std::optional<BatchWork>> next() override {
     constexpr size_t kBytes = 256 << 10;
-    const VectorReader& reader = search_->index->reader();
-    size_t width = reader.model().quantizer->code_bytes(), bytes = 0, begin = at_;
+    const VectorFiles& files = search_->index->files();
+    size_t width = files.model.quantizer->code_bytes(), bytes = 0, begin = at_;
     while (at_ < partitions_.size() && bytes < kBytes) {
       uint32_t partition = partitions_[at_];
-      bool loaded = reader.size(partition) == 0 || search_->index->is_loaded(partition);
+      bool loaded = files.lengths[partition] == 0 || search_->index->is_loaded(partition);
       if (!loaded && at_ > begin) break;
       ++at_;
-      bytes += loaded ? reader.size(partition) * width : kBytes;
+      bytes += loaded ? files.lengths[partition] * width : kBytes;
     }
     if (begin == at_) return std::nullopt;
     return BatchWork([search = search_, some = std::vector(partitions_.begin() + begin, partitions_.begin() + at_)] {
@@ -215,7 +215,7 @@ class SearchTasks final : public BatchTasks {
 Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, const TaskContext&) const {
   const auto* query = std::get_if<VectorQuery>(&asked);
   if (!query) return fail(kNotSupported, "a vector index does not rank texts");
-  const VectorModel& model = reader_.model();
+  const VectorModel& model = files_.model;
   ArrayPtr vector = query->vector;
   if (*vector->type != *model.item()) vector = TRY(cast(vector, model.item()));
   if (vector->length != model.dimension())
@@ -241,7 +241,7 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
     return distances[x] < distances[y] || (std::isnan(distances[y]) && !std::isnan(distances[x]));
   });
   auto search = std::make_shared<Search>(this, TRY(model.quantizer->scorer(*vector)), *query, std::move(allowed));
-  search->query.count = std::min(query->count, reader_.num_rows());
+  search->query.count = std::min(query->count, files_.num_rows());
   if (search->query.count == 0) begin = end;
   return std::make_unique<SearchTasks>(std::move(search),
                                        std::vector(partitions.begin() + begin, partitions.begin() + end));
@@ -257,17 +257,17 @@ bool same_model(const VectorModel& x, const VectorModel& y) {
 }  // namespace
 
 Result<IndexPtr> open_vector_index(const IndexFolder& folder) {
-  return std::make_shared<const VectorIndex>(TRY(VectorReader::open(folder)), folder);
+  return std::make_shared<const VectorIndex>(TRY(VectorFiles::open(folder)), folder);
 }
 
 Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                                   const TaskContext& context) {
-  std::vector<const VectorReader*> readers;
-  for (const IndexPart& part : parts) readers.push_back(&static_cast<const VectorIndex&>(*part.index).reader());
-  const VectorModel& model = readers[0]->model();
+  std::vector<const VectorFiles*> files;
+  for (const IndexPart& part : parts) files.push_back(&static_cast<const VectorIndex&>(*part.index).files());
+  const VectorModel& model = files[0]->model;
   // Codes of another model mean nothing to this one.
-  for (const VectorReader* reader : readers)
-    if (reader != readers[0] && !same_model(model, reader->model())) return false;
+  for (const VectorFiles* other : files)
+    if (other != files[0] && !same_model(model, other->model)) return false;
   std::optional<EncodedRows> encoded;
   if (added) encoded = TRY(EncodedRows::begin(model, added->rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
@@ -277,15 +277,15 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {
     std::vector<uint64_t> row_ids;
     if (keep_graphs) {
-      auto stored = TRY(readers[0]->read(partition));
+      auto stored = TRY(files[0]->read(partition));
       for (uint64_t row : stored.row_ids.as<uint64_t>()) row_ids.push_back(parts[0].moves->now(row));
       stored.row_ids = Buffer::adopt(std::move(row_ids));
-      TRY(writer.add(std::move(stored)));
+      TRY(writer->add(std::move(stored)));
       continue;
     }
     std::vector<uint8_t> codes;
     for (size_t i = 0; i < parts.size(); ++i) {
-      auto stored = TRY(readers[i]->read(partition));
+      auto stored = TRY(files[i]->read(partition));
       auto ids = stored.row_ids.as<uint64_t>();
       for (size_t row = 0; row < ids.size(); ++row) {
         uint64_t now = parts[i].moves->now(ids[row]);
@@ -295,9 +295,9 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
       }
     }
     if (encoded) TRY(encoded->next(row_ids, codes));
-    TRY(writer.add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
+    TRY(writer->add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
   }
-  TRY(writer.finish(readers[0]->loss()));
+  TRY(writer->finish(files[0]->loss));
   return true;
 }
 

@@ -12,6 +12,7 @@
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/files.h"
+#include "tamber-index/vector/ivf.pb.h"
 #include "tamber-linalg/column_query.h"
 
 namespace tamber {
@@ -104,6 +105,7 @@ TEST(VectorIndex, FindsNearlyWhatComparingAllWouldGive) {
                         {{.distance = DistanceType::Cosine, .sub_vectors = 4}, float16()},
                         {{.distance = DistanceType::Dot, .sub_vectors = 4}, float64(), 0.4},
                         {{.sub_vectors = 4}, int8()},
+                        {{.distance = DistanceType::Cosine, .sub_vectors = 4, .older_files = true}},
                         {{.codes = Codes::Flat, .graph = GraphParams()}, float32(), 0.95},
                         {{.distance = DistanceType::Cosine, .codes = Codes::Scalar, .graph = GraphParams()}, float16()},
                         {{.distance = DistanceType::Dot, .codes = Codes::Scalar, .graph = GraphParams()}},
@@ -219,8 +221,8 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
   EXPECT_EQ(codes.metadata()->schema.fields[0].name, "_rowid");
   EXPECT_EQ(codes.metadata()->schema.fields[1].logical_type(), "fixed_size_list:uint8:4");
   // The codes of a partition lie byte by byte: all first ones, then all second ones.
-  auto reader = VectorReader::open(folder).value();
-  auto partition = reader.read(0).value();
+  auto files = VectorFiles::open(folder).value();
+  auto partition = files.read(0).value();
   auto file = codes.read_all(RowSelection::to(partition.size()), FileProjection::whole(*codes.metadata())).value();
   auto bytes = file.columns[1]->children[0]->as<uint8_t>();
   for (size_t row = 0; row < partition.size(); ++row)
@@ -229,8 +231,10 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
 
 TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
   auto batch = heaps(float32(), kRows, 1), more = heaps(float32(), 100, 9, row_address(7, 0));
-  for (auto codes : {Codes::Flat, Codes::Product}) {
-    auto index = build(batch, {.codes = codes, .partitions = 8, .sub_vectors = 4});
+  for (VectorParams params : {VectorParams{.codes = Codes::Flat}, {}, {.older_files = true}}) {
+    params.partitions = 8;
+    params.sub_vectors = 4;
+    auto index = build(batch, params);
     // Every third row is gone, and the others are in a new fragment.
     Compaction compaction{.written = {{5, 600}}};
     for (uint32_t row = 0; row < kRows; ++row)
@@ -242,6 +246,7 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
     auto folder = new_folder();
     ASSERT_TRUE(rewrite_vector_index({&part, 1}, &added, folder, {}).value());
     auto rewritten = open_vector_index(folder).value();
+    EXPECT_EQ(std::get<VectorParams>(rewritten->info.params).older_files, params.older_files);
     VectorQuery query{.vector = vector_at(batch, 100), .count = UINT64_MAX, .partitions = {0, 8}};
     auto before = search(*index, query), after = search(*rewritten, query);
     EXPECT_EQ(after.size(), 700);
@@ -252,7 +257,8 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
     query = {.vector = vector_at(more, 50), .count = 3, .partitions = {0, 1}};
     EXPECT_TRUE(search(*rewritten, query).contains(row_address(7, 50)));
     // Codes of one model say nothing to another.
-    IndexPart other{build(more, {.codes = codes, .partitions = 8, .sub_vectors = 4, .bits = 4}), part.moves};
+    params.bits = 4;
+    IndexPart other{build(more, params), part.moves};
     EXPECT_FALSE(rewrite_vector_index(std::vector{part, other}, nullptr, new_folder(), {}).value());
   }
 }
@@ -301,6 +307,57 @@ TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
   EXPECT_EQ(error({.distance = DistanceType::Hamming, .partitions = 2}),
             "Unsupported data type Float32 with distance type hamming");
   EXPECT_EQ(error({.codes = Codes::Flat, .partitions = 2}, int8()), "Build Vector Index: invalid data type: Int8");
+}
+
+// The same index as the first writers left it: one file, and plain lists of numbers instead of matrices.
+std::string first_layout(const VectorFiles& files) {
+  index::Index message;
+  auto& index = *message.mutable_vector_index();
+  index.set_metric_type(static_cast<int>(files.model.params.distance));
+  index.add_stages()->mutable_transform();
+  auto& ivf = *index.add_stages()->mutable_ivf();
+  auto& words = *index.add_stages()->mutable_pq();
+  words.set_num_bits(files.model.params.bits);
+  words.set_num_sub_vectors(files.model.params.sub_vectors);
+  words.set_dimension(kDimension);
+  for (float item : files.model.centroids->children[0]->as<float>()) ivf.add_centroids(item);
+  for (float item : files.model.quantizer->stored.codebook->children[0]->as<float>()) words.add_codebook(item);
+  std::string bytes;
+  auto append = [&](auto number) { bytes.append(reinterpret_cast<const char*>(&number), sizeof number); };
+  for (size_t i = 0; i < files.lengths.size(); ++i) {
+    ivf.add_offsets(bytes.size());
+    ivf.add_lengths(files.lengths[i]);
+    auto partition = files.read(i).value();
+    bytes.append(partition.codes.text()).append(partition.row_ids.text());
+  }
+  uint64_t end = bytes.size();
+  append(static_cast<uint32_t>(message.ByteSizeLong()));
+  bytes += message.SerializeAsString();
+  append(end);
+  append(uint16_t(0));
+  append(uint16_t(1));
+  return bytes + "TMBR";
+}
+
+TEST(VectorIndex, ReadsTheFirstLayout) {
+  auto batch = heaps(float32(), kRows, 1);
+  for (auto distance : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot})
+    for (uint32_t bits : {4, 8}) {
+      auto folder = new_folder(), older = new_folder();
+      auto index = build(batch, {.distance = distance, .partitions = 7, .sub_vectors = 4, .bits = bits}, folder);
+      std::string bytes = first_layout(VectorFiles::open(folder).value());
+      auto open = [&] {
+        older.store->put(older.path.child("index.idx"), Buffer::copy_of(bytes)).value();
+        return open_vector_index(older);
+      };
+      for (size_t row : {0, 333}) {
+        VectorQuery query{.vector = vector_at(batch, row), .count = 50, .partitions = {0, 3}};
+        EXPECT_EQ(search(*open().value(), query), search(*index, query));
+      }
+      // A message that is said to begin earlier leaves no room for the last rows, and is none.
+      bytes[bytes.size() - 16] ^= 64;
+      EXPECT_FALSE(open());
+    }
 }
 
 TEST(VectorIndex, RefusesDamagedFiles) {

@@ -29,6 +29,7 @@ struct VectorParams {
   uint32_t bits = 8;           // of each of these codes: 4 or 8
   uint32_t iterations = 50;    // of clustering, at most
   uint32_t sample_rate = 256;  // vectors that each centroid is learned from
+  bool older_files = false;    // that first versions can read: Product, or with a graph
 };
 
 }  // namespace tamber
