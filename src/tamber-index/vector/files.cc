@@ -226,7 +226,7 @@ Result<> VectorWriter::add(StoredPartition partition) {
   if (params && count > 0 && !partition.graph) {
     if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
     auto codes = model_.quantizer->open(partitions_, static_cast<uint32_t>(count), partition.codes);
-    partition.graph = build_graph(*model_.quantizer, codes, *params);
+    partition.graph = TRY(build_graph(*model_.quantizer, codes, *params));
   }
   ++partitions_;
   return write(partition);

@@ -68,7 +68,8 @@ class Quantizer {
 };
 using QuantizerPtr = std::shared_ptr<const Quantizer>;
 
-// Asks the processor for the vectors that are compared next. `kAhead` of them are on their way at a time.
+// Asks the processor for the vectors that are compared next. `kAhead` of them are on their way at a time. What lies far
+// behind the beginning of one it fetches by itself.
 inline constexpr size_t kAhead = 4;
 inline void fetch(const uint8_t* bytes, size_t size) {
   for (size_t at = 0; at < std::min<size_t>(size, 192); at += 64) __builtin_prefetch(bytes + at);

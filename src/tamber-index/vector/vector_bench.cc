@@ -198,7 +198,7 @@ void link(benchmark::State& state, Linked& to, const QuantizerPtr& quantizer) {
     MutableBuffer codes(kLinked * quantizer->code_bytes());
     quantizer->encode({kLinked, *items, vectors().data(), nullptr}, codes.data());
     to = {quantizer, quantizer->open(0, kLinked, std::move(codes).freeze()), {}};
-    to.graph = Graph::open(build_graph(*quantizer, to.codes, GraphParams()), kLinked).value();
+    to.graph = Graph::open(build_graph(*quantizer, to.codes, GraphParams()).value(), kLinked).value();
   }
 }
 

@@ -176,17 +176,17 @@ class GraphBuilder {
       order_.insert(order_.end(), highest[level].begin(), highest[level].end());
       levels_.emplace_front(order_.size(), std::min<size_t>(level == 0 ? 2 * params.m : params.m, codes.count));
     }
-    codes_ = in_order();
   }
 
-  StoredGraph build() {
+  Result<StoredGraph> build() {
+    TRY(copy_codes());
     // Begins alone, so that the first vectors find others to be linked with.
     size_t count = order_.size(), alone = std::min<size_t>(count, 100);
     size_t above = levels_.size() > 1 ? std::max(levels_[1].count(), alone) : alone;
     insert(1, alone);
-    insert_side_by_side(alone, above);
-    sort_by_place(above);
-    insert_side_by_side(above, count);
+    TRY(insert_side_by_side(alone, above));
+    TRY(sort_by_place(above));
+    TRY(insert_side_by_side(above, count));
     return store();
   }
 
@@ -222,24 +222,27 @@ class GraphBuilder {
     std::vector<uint32_t> links;
   };
 
-  Codes in_order() const {
+  // In the order in which they are linked.
+  Result<> copy_codes() {
+    codes_ = {};
     size_t width = quantizer_.code_bytes();
     MutableBuffer bytes(order_.size() * width);
-    (void)parallel_for(order_.size(), 10'000, [&](size_t begin, size_t end) -> Result<> {
+    TRY(parallel_for(order_.size(), 10'000, [&](size_t begin, size_t end) -> Result<> {
       for (size_t i = begin; i < end; ++i)
         std::memcpy(bytes.data() + i * width, stored_.bytes.data() + order_[i] * width, width);
       return {};
-    });
-    return quantizer_.open(stored_.partition, stored_.count, std::move(bytes).freeze());
+    }));
+    codes_ = quantizer_.open(stored_.partition, stored_.count, std::move(bytes).freeze());
+    return {};
   }
 
-  void sort_by_place(size_t begin) {
+  Result<> sort_by_place(size_t begin) {
     struct Place {
       uint32_t region, street, vector;
       auto operator<=>(const Place&) const = default;
     };
     std::vector<Place> places(order_.size() - begin);
-    (void)parallel_for(places.size(), 256, [&](size_t first, size_t last) -> Result<> {
+    TRY(parallel_for(places.size(), 256, [&](size_t first, size_t last) -> Result<> {
       for (size_t i = first; i < last; ++i) {
         View view(*this, static_cast<uint32_t>(begin + i));
         view.go_down(2);
@@ -248,15 +251,14 @@ class GraphBuilder {
         places[i] = {region, view.at.position, order_[begin + i]};
       }
       return {};
-    });
+    }));
     std::ranges::sort(places);
     std::ranges::transform(places, order_.begin() + begin, &Place::vector);
-    codes_ = {};
-    codes_ = in_order();
+    return copy_codes();
   }
 
-  void insert_side_by_side(size_t begin, size_t end) {
-    (void)parallel_for(end - begin, 256, [&](size_t first, size_t last) -> Result<> {
+  Result<> insert_side_by_side(size_t begin, size_t end) {
+    return parallel_for(end - begin, 256, [&](size_t first, size_t last) -> Result<> {
       insert(begin + first, begin + last);
       return {};
     });
@@ -368,7 +370,7 @@ const ArrowSchemaPtr& graph_schema() {
   return *made;
 }
 
-StoredGraph build_graph(const Quantizer& quantizer, const Codes& codes, const GraphParams& params) {
+Result<StoredGraph> build_graph(const Quantizer& quantizer, const Codes& codes, const GraphParams& params) {
   return GraphBuilder(quantizer, codes, params).build();
 }
 

@@ -23,7 +23,7 @@ struct ScoredVector {
 };
 
 // Links the vectors of a partition, on all cores. There is at least one.
-StoredGraph build_graph(const Quantizer& quantizer, const Codes& codes, const GraphParams& params);
+Result<StoredGraph> build_graph(const Quantizer& quantizer, const Codes& codes, const GraphParams& params);
 
 // A graph that is searched where it was read to. Immutable; any thread may use it.
 class Graph {
