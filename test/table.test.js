@@ -148,6 +148,30 @@ test('members of packed structs can be wanted alone, and dropped', async (t) => 
   assert.deepEqual(await search(table, { _filter: 'place.z = 30' }), [{ place: { y: 20, z: 30 } }]);
 });
 
+test('large values are not loaded by a search', async (t) => {
+  const database = await connect(t);
+  const create = (name, type, key) => {
+    const photos = [Uint8Array.of(1, 2, 3), null, new Uint8Array(100_000)];
+    const { batches: [{ data }], schema } = new arrow.Table({
+      id: arrow.vectorFromArray([1, 2, 3], new arrow.Int32()),
+      photo: arrow.vectorFromArray(photos, type),
+    });
+    const field = new arrow.Field('photo', type, true, new Map([[key, 'blob']]));
+    const rows = new arrow.RecordBatch(new arrow.Schema([schema.fields[0], field]), data);
+    return createTable(database, name, new arrow.Table([rows]));
+  };
+  // Beside the pages of their column: where they are can be asked for.
+  const beside = await create('beside', new arrow.LargeBinary(), 'tamber-encoding:blob');
+  assert.deepEqual((await search(beside)).map(({ photo }) => photo?.size), [3, undefined, 100_000]);
+  assert.equal(await tamber.tableCountRows.call(beside, 'photo.size > 3 OR photo IS NULL'), 2);
+  // In a table of their own.
+  const apart = await create('apart', new arrow.Binary(), 'tamber-schema:storage-class');
+  await tamber.tableDelete.call(apart, 'id = 2');
+  assert.deepEqual(await search(apart), [{ id: 1 }, { id: 3 }]);
+  await assert.rejects(search(apart, { _select: ['photo'] }), /Scanning blob columns such as "photo" is not yet supported/);
+  await assert.rejects(tamber.tableUpdate.call(apart, null, { id: '0' }), /blob|non-default storage/);
+});
+
 test('tables in memory live as long as their connection', async () => {
   const database = await tamber.databaseNew('memory:///', []);
   await createTable(database, 't', items);

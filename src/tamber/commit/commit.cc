@@ -153,11 +153,12 @@ Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
 }
 
 // What a transaction makes of a version, complete but for its place among the versions.
-Result<NextVersion> version_after(const Dataset& newest, const Transaction& transaction, const CommitOptions& options) {
+Result<NextVersion> version_after(const Dataset& newest, const Transaction& transaction,
+                                  const VersionOptions& options) {
   auto* restore = std::get_if<op::Restore>(&transaction.operation);
-  NextVersion next = TRY(restore ? restored_version(newest, restore->version)
-                                 : next_version(transaction, newest.manifest().get(), complete_indices(newest),
-                                                {.storage_version = options.storage_version}));
+  NextVersion next =
+      TRY(restore ? restored_version(newest, restore->version)
+                  : next_version(transaction, newest.manifest().get(), complete_indices(newest), options));
   follow_pending(*newest.store(), newest.base(), next.indices);
   TRY(adopt_dictionaries(*newest.place(), newest.manifest().get(), next.manifest));
   TRY(complete_fragments(newest, next.manifest));
@@ -188,6 +189,46 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
                   std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)), *std::move(location)});
 }
 
+// Makes a version outside the row.
+Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& transaction, const VersionOptions& options,
+                                 uint32_t attempts, HeldDirectory* folder) {
+  std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
+  NextVersion next = TRY(version_after(dataset, transaction, options));
+  for (uint32_t attempt = 0; attempt < attempts; ++attempt) {
+    next.manifest.version = thread_random()() | uint64_t(1) << 63;
+    auto made = TRY(publish(dataset.place(), next, transaction, transaction_file, NamingScheme::V2, folder));
+    if (made) return *std::move(made);
+  }
+  return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", attempts));
+}
+
+// Puts blobs into the side table, beside those that belong to a version of the table, and gives the side table's new
+// version. It stays outside the row there, so a write that fails leaves nothing behind that others would meet. Each row
+// has the id there that the table itself is about to give it.
+Result<uint64_t> add_blobs(const Dataset& newest, const Operation& blobs, const CommitOptions& options) {
+  auto side = TRY(newest.blobs());
+  if (!side) return fail(kInvalidInput, "a table that was made without blob columns cannot have any");
+  VersionOptions version{.storage_version = options.storage_version, .first_row_id = newest.manifest()->next_row_id};
+  auto made = publish_detached(*side, {side->version(), blobs}, version, std::max(options.attempts, 1u), nullptr);
+  return TRY(std::move(made)).version();
+}
+
+// The same for a new table.
+Result<uint64_t> create_blobs(const Dataset::Place& table, const Operation& blobs, const CommitOptions& options) {
+  auto place = table.blobs();
+  Transaction transaction{0, blobs};
+  VersionOptions version{.storage_version = options.storage_version, .stable_row_ids = true};
+  auto folder = TRY(place->versions.begin());
+  std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
+  NextVersion first = TRY(next_version(transaction, nullptr, {}, version));
+  if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, NamingScheme::V2, folder.get())))
+    return made->version();
+  // Of a table that never came to be, or that somebody makes at this moment.
+  Dataset other = TRY(Dataset::load(place, TRY(place->versions.latest())));
+  version.first_row_id = 0;
+  return TRY(publish_detached(other, transaction, version, std::max(options.attempts, 1u), folder.get())).version();
+}
+
 Result<> check_format(const Manifest& manifest, const Transaction& transaction, const CommitOptions& options) {
   if (!options.storage_version || std::holds_alternative<op::Overwrite>(transaction.operation)) return {};
   // A table may name its format in other words: "stable", "0.3".
@@ -202,7 +243,6 @@ Result<> check_format(const Manifest& manifest, const Transaction& transaction, 
 Result<Dataset> commit(const Dataset& dataset, Transaction original, const CommitOptions& options) {
   Backoff backoff;
   TRY(check_format(*dataset.manifest(), original, options));
-  if (original.blobs) return fail(kNotSupported, "blob columns");
 
   // The version that the writer saw. Without one the handle's has to do.
   Dataset newest = dataset;
@@ -216,6 +256,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
   Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
 
   std::string transaction_file;
+  VersionOptions version{.storage_version = options.storage_version};
   for (uint32_t attempt = 0;; ++attempt) {
     // From here on, a table that takes the place of this one is out of reach.
     auto folder = newest.place()->versions.hold();
@@ -259,7 +300,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     else if (writing)
       transaction_file = TRY(writing->wait());
 
-    NextVersion next = TRY(version_after(newest, transaction, options));
+    // Who came before may have brought blobs too.
+    if (transaction.blobs && (!version.blob_version || !published.empty()))
+      version.blob_version = TRY(add_blobs(newest, *transaction.blobs, options));
+    NextVersion next = TRY(version_after(newest, transaction, version));
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
     held.reset();
@@ -273,7 +317,6 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
 
 Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction, const CommitOptions& options) {
   TRY(check_format(*dataset.manifest(), transaction, options));
-  if (transaction.blobs) return fail(kNotSupported, "blob columns");
   if (dataset.location().scheme == NamingScheme::V1)
     return fail(kNotSupported, "detached commits cannot be used with v1 manifest paths");
   TRY(dataset.manifest()->check_writable());
@@ -283,14 +326,9 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   // What is published now keeps its files; what was cleaned up before has none.
   if (!TRY(dataset.store()->exists(dataset.location().path)))
     return unknown_change(dataset.version(), Error(kNotFound, dataset.location().path.text()));
-  std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
-  NextVersion next = TRY(version_after(dataset, transaction, options));
-  for (uint32_t attempt = 0; attempt < options.attempts; ++attempt) {
-    next.manifest.version = thread_random()() | uint64_t(1) << 63;
-    auto made = TRY(publish(dataset.place(), next, transaction, transaction_file, NamingScheme::V2, held.get()));
-    if (made) return *std::move(made);
-  }
-  return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", options.attempts));
+  VersionOptions version{.storage_version = options.storage_version};
+  if (transaction.blobs) version.blob_version = TRY(add_blobs(dataset, *transaction.blobs, options));
+  return publish_detached(dataset, transaction, version, options.attempts, held.get());
 }
 
 Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {
@@ -302,16 +340,18 @@ Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOpt
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
     return fail(kDatasetNotFound, place->base.text(),
                 "The dataset must already exist unless the operation is Overwrite");
-  if (transaction.blobs) return fail(kNotSupported, "blob columns");
   auto folder = options.folder ? options.folder : TRY(place->versions.begin());
+  std::optional<uint64_t> blob_version;
+  if (transaction.blobs) blob_version = TRY(create_blobs(*place, *transaction.blobs, options.commit));
   std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
   // Others may have made it meanwhile, and cleaned up its first version.
   auto held = place->versions.hold();
   if (!held && is_not_found(held.error())) return dropped(place->base);
   if (TRY(std::move(held)) && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
-  NextVersion first =
-      TRY(next_version(transaction, nullptr, {},
-                       {.storage_version = options.commit.storage_version, .stable_row_ids = options.stable_row_ids}));
+  NextVersion first = TRY(next_version(transaction, nullptr, {},
+                                       {.storage_version = options.commit.storage_version,
+                                        .stable_row_ids = options.stable_row_ids || blob_version,
+                                        .blob_version = blob_version}));
   TRY(adopt_dictionaries(*place, nullptr, first.manifest));
   uint64_t version = first.manifest.version;
   NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;

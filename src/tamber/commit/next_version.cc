@@ -276,7 +276,8 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   Builder builder{transaction, current, std::move(indices)};
   builder.schema = schema ? schema : current->schema;
   if (current && !std::holds_alternative<op::Overwrite>(operation)) builder.next_fragment_id = first_new_id(*current);
-  if (had_row_ids || options.stable_row_ids) builder.next_row_id = current ? current->next_row_id : 0;
+  if (had_row_ids || options.stable_row_ids)
+    builder.next_row_id = options.first_row_id.value_or(current ? current->next_row_id : 0);
   TRY(std::visit([&](auto& change) { return builder.apply(change); }, operation));
   if (!std::ranges::is_sorted(builder.fragments, {}, &Fragment::id))
     std::ranges::stable_sort(builder.fragments, {}, &Fragment::id);

@@ -10,6 +10,7 @@ struct VersionOptions {
   std::optional<FileVersion> storage_version = {};  // of data files; counts for new tables and overwrites
   bool stable_row_ids = false;                      // once on, always on
   std::optional<uint64_t> blob_version = {};        // of the side table, when this write made a new one
+  std::optional<uint64_t> first_row_id = {};        // of a side table's new rows: the table says which they have
 };
 
 struct NextVersion {

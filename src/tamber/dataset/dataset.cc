@@ -26,12 +26,24 @@ Result<std::shared_ptr<const Dataset::Place>> Dataset::Place::find(std::string u
                                        std::move(cache));
 }
 
+std::shared_ptr<const Dataset::Place> Dataset::Place::blobs() const {
+  return std::make_shared<const Place>(uri + "/_blobs", base.child("_blobs"), store, session,
+                                       cache.with_prefix("_blobs"));
+}
+
 // Of each table only the version that was met last stays in the cache: with every add they all grow.
 constexpr std::string_view kLastMet = "version";
 
 Dataset::Dataset(std::shared_ptr<const Place> place, Record record)
     : Dataset(std::move(place), std::make_shared<const Record>(std::move(record))) {
   cache().put(kLastMet, record_);
+}
+
+Result<std::optional<Dataset>> Dataset::blobs() const {
+  auto version = manifest()->blob_dataset_version;
+  if (!version) return std::nullopt;
+  auto side = place_->blobs();
+  return TRY(load(side, TRY(side->versions.find(*version))));
 }
 
 Dataset Dataset::seen_as(SchemaPtr schema) const {

@@ -55,6 +55,9 @@ class Dataset {
   const ManifestLocation& location() const { return record_->location; }
   const SchemaPtr& schema() const { return manifest()->schema; }
 
+  // The side table that has the columns of storage class blob, at the version that belongs to this one. Nothing when
+  // there is none.
+  Result<std::optional<Dataset>> blobs() const;
   // This version with other types for some of its columns, for reads alone.
   Dataset seen_as(SchemaPtr schema) const;
 
@@ -86,6 +89,8 @@ class Dataset {
     Versions versions{store, base};
 
     static Result<std::shared_ptr<const Place>> find(std::string uri, const OpenOptions& options);
+    // Where the side table for blobs lies: in a folder of the table's.
+    std::shared_ptr<const Place> blobs() const;
   };
   const std::shared_ptr<const Place>& place() const { return place_; }
 

@@ -190,9 +190,10 @@ RowRange FragmentReader::physical_range(RowRange live) const {
 }
 
 Result<FragmentReader> FileFragment::open(const Schema& projection, const FragmentReadOptions& options) const {
-  // No data file has them, so they would read as nulls.
+  // Only the side table has them, so they would read as nulls.
   for (const Field& field : projection.fields)
-    if (field.storage_class == StorageClass::Blob) return fail(kNotSupported, "reading the blob column " + field.name);
+    if (field.storage_class == StorageClass::Blob)
+      return fail(kNotSupported, fmt::format("Scanning blob columns such as \"{}\" is not yet supported", field.name));
   FragmentReader::State state;
   state.priority = options.priority;
   ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());

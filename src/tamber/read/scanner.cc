@@ -170,7 +170,8 @@ Result<Scanner::Outline> Scanner::outline() const {
   if (columns)
     outline.output = *columns;
   else
-    for (const Field& field : table.fields) outline.output.push_back(field.name);
+    for (const Field& field : table.fields)
+      if (field.storage_class == StorageClass::Default) outline.output.push_back(field.name);
   std::set<std::string_view> names;
   for (const std::string& path : outline.output) {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);

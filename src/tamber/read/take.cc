@@ -7,6 +7,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/once.h"
+#include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/dataset/fragment.h"
@@ -194,6 +195,22 @@ class RowIdNode final : public MapNode {
   ArrowSchemaPtr schema_;
 };
 
+// Rows of the side table, which knows them by the same ids. It keeps those of deleted rows too.
+Result<RecordBatch> take_blobs(const Dataset& dataset, const std::vector<uint64_t>& ids, Schema blobs) {
+  auto side = TRY(dataset.blobs());
+  if (!side) return fail(kInternalError, "schema referenced sibling columns but there was no blob dataset");
+  auto index = TRY(load_row_ids(*side));
+  std::vector<uint64_t> addresses;
+  for (uint64_t id : ids) {
+    addresses.push_back(index ? index->address_of(id) : id);
+    if (addresses.back() == kNoRow)
+      return fail(kCorruptFile, side->location().path.text(), fmt::format("it lacks the row {}", id));
+  }
+  // There they are ordinary columns.
+  for (Field& field : blobs.fields) field.storage_class = StorageClass::Default;
+  return RowFetcher(*side, std::move(blobs)).fetch(addresses, {});
+}
+
 }  // namespace
 
 PlanNodePtr add_row_ids(const Dataset& dataset, PlanNodePtr input) {
@@ -213,6 +230,29 @@ Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> 
   Bitmap live;
   auto rows = TRY(RowFetcher(dataset, projection).fetch(addresses, {}, &live));
   return live.present() ? filter(rows, live) : rows;
+}
+
+Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection) {
+  auto index = TRY(load_row_ids(dataset));
+  std::vector<uint64_t> known, addresses;
+  for (uint64_t id : ids) {
+    uint64_t address = index ? index->address_of(id) : id;
+    if (address == kNoRow || !dataset.fragment(address >> 32)) continue;
+    known.push_back(id);
+    addresses.push_back(address);
+  }
+  Bitmap live;
+  RecordBatch rows = TRY(RowFetcher(dataset, projection.of_class(StorageClass::Default)).fetch(addresses, {}, &live));
+  if (live.present()) {
+    rows = TRY(filter(rows, live));
+    size_t kept = 0;
+    for (size_t i = 0; i < known.size(); ++i)
+      if (live[i]) known[kept++] = known[i];
+    known.resize(kept);
+  }
+  Schema blobs = projection.of_class(StorageClass::Blob);
+  if (!blobs.fields.empty()) rows = TRY(merge(rows, TRY(take_blobs(dataset, known, std::move(blobs)))));
+  return project(rows, *projection.to_arrow());
 }
 
 }  // namespace tamber

@@ -18,4 +18,8 @@ PlanNodePtr add_row_ids(const Dataset& dataset, PlanNodePtr input);
 // deleted rows are left out.
 Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> addresses, const Schema& projection);
 
+// Rows by their ids, as _rowid gives them, in that order, repeats included. Ids that no row has any longer are left
+// out. Columns of storage class blob, which no scan gives, are read for these rows alone.
+Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection);
+
 }  // namespace tamber

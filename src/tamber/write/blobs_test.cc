@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
+#include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
+#include "tamber/read/take.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/update.h"
@@ -35,6 +37,72 @@ TEST(Blobs, AreDescribedToProgramsAndKeptByWrites) {
   table = update_rows(table, "id = 4", std::vector{std::pair<std::string, std::string>("id", "5")}).value().dataset;
   table = delete_rows(table, "photo IS NULL OR photo.size = 0").value();
   EXPECT_EQ(read(table), R"([{"id":1,"photo":"a"},{"id":5,"photo":"bbb"}])");
+}
+
+// In a side table, which has the same rows.
+class SideTable : public testing::Test {
+ protected:
+  static Result<Dataset> write(const Dataset* table, std::string_view rows, WriteMode mode = WriteMode::Append) {
+    auto stream = stream_of(columns_, {parse_batch(columns_, rows).value()});
+    return table ? insert(*table, *stream, {.mode = mode}) : insert("memory:///videos", *stream, {});
+  }
+  // Of the rows with these ids.
+  static std::string take(const Dataset& table, std::vector<uint64_t> ids,
+                          std::vector<std::string> columns = {"id", "video"}) {
+    auto rows = take_rows_by_id(table, ids, table.schema()->project(columns).value());
+    return rows ? to_json(*rows) : rows.error().display();
+  }
+
+  static inline const ArrowSchemaPtr columns_ =
+      schema({field("id", int32()), field("video", binary(), true, {{std::string(kStorageClassKey), "blob"}})});
+  Dataset table_ = write(nullptr, R"([{"id":10,"video":"a"},{"id":11,"video":null},{"id":12,"video":"ccc"}])").value();
+};
+
+TEST_F(SideTable, GivesTheBlobsOfRowsThatAreAskedFor) {
+  EXPECT_EQ(read(table_), R"([{"id":10},{"id":11},{"id":12}])");
+  EXPECT_TRUE(Scanner(table_, std::vector<std::string>{"video"})
+                  .stream()
+                  .value()
+                  ->next()
+                  .error()
+                  .display()
+                  .contains("Scanning blob columns such as \"video\" is not yet supported"));
+  EXPECT_EQ(take(table_, {2, 0, 1, 2, 99}), R"([{"id":12,"video":"ccc"},{"id":10,"video":"a"},)"
+                                            R"({"id":11,"video":null},{"id":12,"video":"ccc"}])");
+  EXPECT_EQ(take(table_, {0}, {"video"}), R"([{"video":"a"}])");
+  Dataset less = delete_rows(table_, "id = 10").value();
+  EXPECT_EQ(take(less, {0, 2}), R"([{"id":12,"video":"ccc"}])");
+  EXPECT_EQ(take(less, {}), "[]");
+}
+
+// Every version has its own of the side table, and rows the same ids in both, whoever writes beside whom.
+TEST_F(SideTable, FollowsTheTable) {
+  Dataset first = write(&table_, R"([{"id":13,"video":"d"}])").value();
+  Dataset second = write(&table_, R"([{"id":14,"video":"e"}])").value();
+  EXPECT_EQ(take(second, {3, 4}), R"([{"id":13,"video":"d"},{"id":14,"video":"e"}])");
+  EXPECT_EQ(take(first, {3, 4}), R"([{"id":13,"video":"d"}])");
+
+  Dataset restored = commit(second, {second.version(), op::Restore{table_.version()}}).value();
+  Dataset more = write(&restored, R"([{"id":15,"video":"f"}])").value();
+  EXPECT_EQ(take(more, {2, 3, 4, 5}), R"([{"id":12,"video":"ccc"},{"id":15,"video":"f"}])");
+  Dataset anew = write(&more, R"([{"id":16,"video":"g"}])", WriteMode::Overwrite).value();
+  EXPECT_EQ(take(anew, {0, 5, 6}), R"([{"id":16,"video":"g"}])");
+
+  auto without = schema({field("id", int32())});
+  auto rows = stream_of(without, {parse_batch(without, R"([{"id":17}])").value()});
+  EXPECT_FALSE(insert(anew, *rows, {.mode = WriteMode::Append})) << "the side table would lack a row";
+  rows = stream_of(without, {parse_batch(without, R"([{"id":17}])").value()});
+  Dataset plain = insert(anew, *rows, {.mode = WriteMode::Overwrite}).value();
+  Dataset again = write(&plain, R"([{"id":18,"video":"h"}])", WriteMode::Overwrite).value();
+  EXPECT_EQ(take(again, {8}), R"([{"id":18,"video":"h"}])");
+  EXPECT_FALSE(update_rows(again, {}, std::vector{std::pair<std::string, std::string>("id", "5")}));
+}
+
+// Where a crash came between the two, nobody knows of the table.
+TEST_F(SideTable, MayBeLeftOfATableThatNeverCameToBe) {
+  ASSERT_TRUE(table_.store()->remove_directory(table_.base().child("_versions")));
+  Dataset made = write(nullptr, R"([{"id":20,"video":"x"}])").value();
+  EXPECT_EQ(take(made, {0, 1}), R"([{"id":20,"video":"x"}])");
 }
 
 }  // namespace

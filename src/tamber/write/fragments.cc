@@ -1,7 +1,5 @@
 #include "tamber/write/fragments.h"
 
-#include <fmt/format.h>
-
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
@@ -51,52 +49,89 @@ class DictionaryValues {
   std::vector<Column> columns_;
 };
 
-Result<> write_all(const ObjectStore& store, const StorePath& base, const Schema& schema, BatchStream& rows,
-                   FileVersion version, const FragmentLimits& limits, std::vector<Fragment>& fragments) {
-  std::optional<DataFileWriter> writer;
-  DictionaryValues values;
-  Schema columns = schema;
-  auto close = [&]() -> Result<> {
-    uint64_t written = writer->num_rows();
-    fragments.push_back({.files = {TRY(writer->finish())}, .physical_rows = written});
-    columns = writer->schema();
-    writer.reset();
-    return {};
-  };
-  while (auto next = TRY(rows.next())) {
-    RecordBatch batch = *std::move(next);
-    if (!values.add(batch)) {
-      if (writer) TRY(close());
-      values = {};
-      values.add(batch);
+// Takes batches and makes a fragment of each file that they fill. Files that nobody takes over are removed.
+class FragmentWriter {
+ public:
+  static Result<FragmentWriter> create(const ObjectStore& store, StorePath base, Schema schema, FileVersion version,
+                                       const FragmentLimits& limits) {
+    if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
+      return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
+    TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
+    return FragmentWriter(store, std::move(base), std::move(schema), version, limits);
+  }
+
+  Result<> write(RecordBatch batch) {
+    if (!values_.add(batch)) {
+      if (file_) TRY(close());
+      values_ = {};
+      values_.add(batch);
     }
     while (batch.num_rows > 0) {
-      if (!writer) writer.emplace(TRY(DataFileWriter::create(store, base, columns, version)));
-      size_t count = std::min<uint64_t>(batch.num_rows, limits.max_rows - writer->num_rows());
-      TRY(writer->write(batch.slice(0, count)));
+      if (!file_) file_.emplace(TRY(DataFileWriter::create(store_, base_, schema_, version_)));
+      size_t count = std::min<uint64_t>(batch.num_rows, limits_.max_rows - file_->num_rows());
+      TRY(file_->write(batch.slice(0, count)));
       batch = batch.slice(count, batch.num_rows - count);
-      if (writer->num_rows() >= limits.max_rows || writer->position() >= limits.max_bytes) TRY(close());
+      if (file_->num_rows() >= limits_.max_rows || file_->position() >= limits_.max_bytes) TRY(close());
     }
+    return {};
   }
-  if (writer) TRY(close());
-  return {};
-}
+
+  Result<> finish() { return file_ ? close() : Result<>(); }
+  std::vector<Fragment> take() { return std::exchange(fragments_, {}); }
+
+  FragmentWriter(FragmentWriter&&) = default;
+  ~FragmentWriter() { remove_files(store_, base_, fragments_); }
+
+ private:
+  FragmentWriter(const ObjectStore& store, StorePath base, Schema schema, FileVersion version,
+                 const FragmentLimits& limits)
+      : store_(store), base_(std::move(base)), schema_(std::move(schema)), version_(version), limits_(limits) {}
+
+  Result<> close() {
+    uint64_t rows = file_->num_rows();
+    fragments_.push_back({.files = {TRY(file_->finish())}, .physical_rows = rows});
+    schema_ = file_->schema();
+    file_.reset();
+    return {};
+  }
+
+  const ObjectStore& store_;
+  StorePath base_;
+  Schema schema_;
+  FileVersion version_;
+  FragmentLimits limits_;
+  std::vector<Fragment> fragments_;
+  std::optional<DataFileWriter> file_;
+  DictionaryValues values_;
+};
 
 }  // namespace
 
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
-  if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
-    return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
-  for (const Field& field : schema.fields)
-    if (field.storage_class == StorageClass::Blob)
-      return fail(kNotSupported, fmt::format("column \"{}\": blob columns cannot be stored yet", field.name));
-  TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
-  std::vector<Fragment> fragments;
-  auto written = write_all(store, base, schema, rows, version, limits, fragments);
-  if (written) return fragments;
-  remove_files(store, base, fragments);
-  return std::unexpected(std::move(written).error());
+  auto writer = TRY(FragmentWriter::create(store, base, schema, version, limits));
+  while (auto batch = TRY(rows.next())) TRY(writer.write(*std::move(batch)));
+  TRY(writer.finish());
+  return writer.take();
+}
+
+Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
+                           const FragmentLimits& limits) {
+  Schema blobs = schema.of_class(StorageClass::Blob);
+  if (blobs.fields.empty())
+    return NewRows{TRY(write_fragments(*table.store, table.base, schema, rows, version, limits)), {}};
+  Schema others = schema.of_class(StorageClass::Default);
+  if (others.fields.empty()) return fail(kNotSupported, "a table needs a column beside those of storage class blob");
+  auto writer = TRY(FragmentWriter::create(*table.store, table.base, others, version, limits));
+  auto side = TRY(FragmentWriter::create(*table.store, table.blobs()->base, blobs, version, limits));
+  // Each finds its columns by name.
+  while (auto batch = TRY(rows.next())) {
+    TRY(writer.write(*batch));
+    TRY(side.write(*std::move(batch)));
+  }
+  TRY(writer.finish());
+  TRY(side.finish());
+  return NewRows{writer.take(), side.take()};
 }
 
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments) {

@@ -18,6 +18,13 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
                                               BatchStream& rows, FileVersion version,
                                               const FragmentLimits& limits = {});
 
+// The same for new rows of a table, which may have columns of storage class blob: these go into the side table.
+struct NewRows {
+  std::vector<Fragment> fragments, blobs;
+};
+Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
+                           const FragmentLimits& limits = {});
+
 // Of fragments that no version has.
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
 

@@ -28,6 +28,13 @@ std::string duration_text(std::chrono::seconds duration) {
   return text.empty() ? "0s" : text;
 }
 
+// What a new or overwritten table's side table holds; nothing without columns for it.
+std::optional<Operation> new_blobs(const Schema& schema, std::vector<Fragment> fragments) {
+  Schema blobs = schema.of_class(StorageClass::Blob);
+  if (blobs.fields.empty()) return std::nullopt;
+  return op::Overwrite{std::move(fragments), std::make_shared<const Schema>(std::move(blobs))};
+}
+
 Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
   Schema schema = TRY(Schema::from_arrow(*rows.schema()));
   TRY(validate_columns(schema));
@@ -38,10 +45,10 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
   auto place = TRY(Dataset::Place::find(uri, open));
   // Held before the first data file is there: who drops what there is of the table takes it away from the commit too.
   auto folder = TRY(place->versions.begin());
-  op::Overwrite operation{
-      .fragments = TRY(write_fragments(*place->store, place->base, schema, rows, version, options.limits)),
-      .schema = std::make_shared<const Schema>(std::move(schema)),
-  };
+  NewRows written = TRY(write_rows(*place, schema, rows, version, options.limits));
+  auto blobs = new_blobs(schema, std::move(written.blobs));
+  op::Overwrite operation{.fragments = std::move(written.fragments),
+                          .schema = std::make_shared<const Schema>(std::move(schema))};
   if (options.auto_cleanup) {
     if (options.auto_cleanup->older_than.count() < 0)
       return fail(kInvalidInput, "Source duration value is out of range for the target type");
@@ -54,7 +61,7 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
                                .v2_manifest_paths = options.v2_manifest_paths,
                                .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
-  return commit(uri, {.read_version = 0, .operation = std::move(operation)}, commit_options);
+  return commit(uri, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options);
 }
 
 }  // namespace
@@ -78,19 +85,23 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
   Transaction transaction{.read_version = table.version(), .operation = op::Append{}};
   if (options.mode == WriteMode::Append) {
     // Every page has a dictionary of its own, so rows may bring any.
-    TRY(data.check_compatible(*table.schema(), {.allow_missing_if_nullable = true,
-                                                .ignore_field_order = true,
+    // The side table for blobs has the same rows, so each must bring all columns.
+    bool has_blobs = !table.schema()->of_class(StorageClass::Blob).fields.empty();
+    TRY(data.check_compatible(*table.schema(), {.allow_missing_if_nullable = !has_blobs,
+                                                .ignore_field_order = !has_blobs,
                                                 .nullability = SchemaCompareOptions::Nullability::Ignore}));
     Schema stored = TRY(table.schema()->project(data));
-    transaction.operation =
-        op::Append{TRY(write_fragments(*table.store(), table.base(), stored, rows, version, options.limits))};
+    NewRows written = TRY(write_rows(*table.place(), stored, rows, version, options.limits));
+    transaction.operation = op::Append{std::move(written.fragments)};
+    if (has_blobs) transaction.blobs = op::Append{std::move(written.blobs)};
   } else {
     TRY(check_readable_by_others(data));
     version = resolve(options.version.value_or(version));
-    op::Overwrite operation{
-        .fragments = TRY(write_fragments(*table.store(), table.base(), data, rows, version, options.limits)),
-        .schema = std::make_shared<const Schema>(data)};
-    transaction.operation = std::move(operation);
+    if (!data.of_class(StorageClass::Blob).fields.empty() && !table.manifest()->has_stable_row_ids())
+      return fail(kInvalidInput, "The blob storage class requires move stable row ids");
+    NewRows written = TRY(write_rows(*table.place(), data, rows, version, options.limits));
+    transaction.blobs = new_blobs(data, std::move(written.blobs));
+    transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
   }
   commit_options.storage_version = version;
   return commit(table, std::move(transaction), commit_options);

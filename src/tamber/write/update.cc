@@ -71,6 +71,8 @@ class CapturingStream final : public BatchStream {
 Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::string_view> condition,
                                 std::span<const std::pair<std::string, std::string>> values) {
   const Schema& schema = *dataset.schema();
+  if (!schema.of_class(StorageClass::Blob).fields.empty())
+    return fail(kNotSupported, "Updating datasets containing non-default storage columns");
   Planner planner(schema.to_arrow());
   Scanner scanner{dataset};
   scanner.with_row_address = true;
