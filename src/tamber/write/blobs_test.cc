@@ -1,7 +1,11 @@
 // Tables with large values, which are written once and read only where somebody wants them.
 #include "tamber/read/blobs.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <numeric>
+#include <thread>
 
 #include "platform/arrow/text.h"
 #include "tamber/commit/commit.h"
@@ -96,6 +100,25 @@ TEST_F(SideTable, FollowsTheTable) {
   Dataset again = write(&plain, R"([{"id":18,"video":"h"}])", WriteMode::Overwrite).value();
   EXPECT_EQ(take(again, {8}), R"([{"id":18,"video":"h"}])");
   EXPECT_FALSE(update_rows(again, {}, std::vector{std::pair<std::string, std::string>("id", "5")}));
+}
+
+TEST_F(SideTable, LosesNothingOfWritersAtTheSameMoment) {
+  std::vector<std::jthread> writers;
+  for (int writer = 0; writer < 4; ++writer)
+    writers.emplace_back([&, writer] {
+      for (int i = 0; i < 5; ++i) {
+        int id = 100 + 10 * writer + i;
+        auto written = write(&table_, fmt::format(R"([{{"id":{},"video":"{}"}}])", id, id));
+        EXPECT_TRUE(written) << written.error().display();
+      }
+    });
+  writers.clear();
+  std::vector<uint64_t> ids(23);
+  std::iota(ids.begin(), ids.end(), 0);
+  auto rows = take_rows_by_id(table_.latest().value(), ids, *table_.schema()).value();
+  ASSERT_EQ(rows.num_rows, 23u);
+  for (size_t i = 3; i < rows.num_rows; ++i)
+    EXPECT_EQ(std::to_string(rows.column<int32_t>(0)[i]), rows.columns[1]->text(i));
 }
 
 // Where a crash came between the two, nobody knows of the table.
