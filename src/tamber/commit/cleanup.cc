@@ -60,8 +60,10 @@ Result<Time> cut_off(std::chrono::seconds age) {
 
 class Cleanup {
  public:
-  Cleanup(const Dataset& dataset, const CleanupOptions& options, Time before)
-      : dataset_(dataset), store_(*dataset.store()), options_(options), before_(before) {}
+  // `wanted`: of a side table for blobs, the versions that the table's own need.
+  Cleanup(const Dataset& dataset, const CleanupOptions& options, Time before,
+          std::optional<std::set<uint64_t>> wanted = {})
+      : dataset_(dataset), store_(*dataset.store()), options_(options), before_(before), wanted_(std::move(wanted)) {}
 
   Result<RemovalStats> run() {
     TRY(start());
@@ -72,6 +74,12 @@ class Cleanup {
     RemovalStats stats;
     if (!known_.old.empty() && !TRY(remove_versions(stats))) return stats;
     TRY(remove_files(stats));
+    if (auto side = TRY(dataset_.blobs())) {
+      // Younger versions may belong to a write that is about to name them.
+      Time settled = options_.delete_unverified ? started_ : started_ - kLongestWrite;
+      Cleanup cleanup(*side, options_, std::min(before_, settled), std::move(known_.blobs));
+      stats.bytes_removed += TRY(cleanup.run()).bytes_removed;
+    }
     return stats;
   }
 
@@ -103,9 +111,11 @@ class Cleanup {
     std::vector<ManifestLocation> old;
     std::set<uint64_t> seen;
     std::set<uint64_t> spared;  // only because of their tags
+    std::set<uint64_t> blobs;   // versions of the side table that versions which stay belong to
   };
 
   Result<> start() {
+    if (wanted_) return {};
     // A version without successors is no measure for others.
     first_kept_ = is_detached(dataset_.version()) ? TRY(dataset_.latest_version()) : dataset_.version();
     tagged_ = TRY(Tags(dataset_).list());
@@ -118,7 +128,8 @@ class Cleanup {
     return std::ranges::any_of(tagged_, [&](auto& tag) { return tag.second.version == version; });
   }
   bool is_old(uint64_t version, uint64_t timestamp) const {
-    return version < first_kept_ && Time(std::chrono::nanoseconds(timestamp)) < before_;
+    return (wanted_ ? !wanted_->contains(version) : version < first_kept_) &&
+           Time(std::chrono::nanoseconds(timestamp)) < before_;
   }
 
   // They follow no other version, and only who knows their number can say whether he still needs them.
@@ -146,6 +157,7 @@ class Cleanup {
       std::ranges::move(part.old, std::back_inserter(known_.old));
       known_.seen.merge(part.seen);
       known_.spared.merge(part.spared);
+      known_.blobs.merge(part.blobs);
     }
     return {};
   }
@@ -164,7 +176,10 @@ class Cleanup {
       bool old = is_old(number, version.manifest.timestamp), goes = old && !is_tagged(number);
       survey.seen.insert(number);
       if (old && !goes) survey.spared.insert(number);
-      if (goes) survey.old.push_back(location);
+      if (goes)
+        survey.old.push_back(location);
+      else if (version.manifest.blob_dataset_version)
+        survey.blobs.insert(*version.manifest.blob_dataset_version);
       FragmentList& known = goes ? released : needed;
       add_files(version, known, goes ? survey.released : survey.needed);
       known = version.manifest.fragments;
@@ -285,6 +300,8 @@ class Cleanup {
   const ObjectStore& store_;
   const CleanupOptions options_;
   const Time before_;
+  const std::optional<std::set<uint64_t>> wanted_;
+  const Time started_ = std::chrono::system_clock::now();
   uint64_t first_kept_ = 0;  // the oldest of the versions that stay whatever their age
   std::map<std::string, Tag> tagged_;
   Survey known_;

@@ -8,7 +8,9 @@
 #include <thread>
 
 #include "platform/arrow/text.h"
+#include "tamber/commit/cleanup.h"
 #include "tamber/commit/commit.h"
+#include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
 #include "tamber/write/delete.h"
@@ -119,6 +121,29 @@ TEST_F(SideTable, LosesNothingOfWritersAtTheSameMoment) {
   ASSERT_EQ(rows.num_rows, 23u);
   for (size_t i = 3; i < rows.num_rows; ++i)
     EXPECT_EQ(std::to_string(rows.column<int32_t>(0)[i]), rows.columns[1]->text(i));
+}
+
+TEST_F(SideTable, IsCleanedUpWithTheTable) {
+  Dataset tagged = write(&table_, R"([{"id":13,"video":"d"}])").value();
+  ASSERT_TRUE(Tags(tagged).create("keep", tagged.version()));
+  Dataset gone = write(&tagged, R"([{"id":14,"video":"e"}])").value();
+  Dataset newest = write(&gone, R"([{"id":15,"video":"f"}])", WriteMode::Overwrite).value();
+  auto blobs = [&] {
+    size_t files = 0;
+    EXPECT_TRUE(newest.store()->list(newest.base().child("_blobs").child("data"), [&](auto&) { return ++files; }));
+    return files;
+  };
+  CleanupOptions all{.older_than = std::chrono::seconds(0), .error_if_tagged_old_versions = false};
+  ASSERT_TRUE(cleanup_old_versions(newest, all));
+  EXPECT_EQ(blobs(), 4u) << "a write that still runs might need them";
+  all.delete_unverified = true;
+  ASSERT_TRUE(cleanup_old_versions(newest, all));
+  EXPECT_EQ(blobs(), 3u);
+  EXPECT_EQ(take(newest, {5}), R"([{"id":15,"video":"f"}])");
+  EXPECT_EQ(take(newest.checkout(tagged.version()).value(), {0, 3}),
+            R"([{"id":10,"video":"a"},{"id":13,"video":"d"}])");
+  EXPECT_EQ(take(write(&newest, R"([{"id":16,"video":"g"}])").value(), {6, 5}),
+            R"([{"id":16,"video":"g"},{"id":15,"video":"f"}])");
 }
 
 // Where a crash came between the two, nobody knows of the table.
