@@ -67,43 +67,4 @@ class RowIdTreeMap {
 
 size_t memory_size(const RowIdTreeMap& rows);
 
-// A filter on rows: only those of a set, or all but those. Any combination of filters is again one of the two.
-class RowIdMask {
- public:
-  RowIdMask() = default;  // every row passes
-  static RowIdMask allow(RowIdTreeMap rows) { return RowIdMask(std::move(rows), true); }
-  static RowIdMask block(RowIdTreeMap rows) { return RowIdMask(std::move(rows), false); }
-
-  bool selected(uint64_t address) const { return rows_.contains(address) == allows_; }
-  // Positions of the addresses that pass.
-  std::vector<uint64_t> selected_indices(std::span<const uint64_t> addresses) const;
-  bool selects_all() const { return !allows_ && rows_.empty(); }
-
-  // The rows that pass, or null when the filter says which do not; and the other way round.
-  const RowIdTreeMap* allow_list() const { return allows_ ? &rows_ : nullptr; }
-  const RowIdTreeMap* block_list() const { return allows_ ? nullptr : &rows_; }
-
-  friend RowIdMask operator&(RowIdMask left, const RowIdMask& right);
-  friend RowIdMask operator|(RowIdMask left, const RowIdMask& right);
-  friend RowIdMask operator~(RowIdMask mask) {
-    mask.allows_ = !mask.allows_;
-    return mask;
-  }
-  bool operator==(const RowIdMask&) const = default;
-
-  // Two binary values, the block list and the allow list: how filters travel between steps of a plan.
-  Result<ArrayPtr> to_arrow() const;
-  static Result<RowIdMask> from_arrow(const Array& array);
-
- private:
-  RowIdMask(RowIdTreeMap rows, bool allows) : rows_(std::move(rows)), allows_(allows) {}
-
-  RowIdTreeMap rows_;
-  bool allows_ = false;
-};
-
-inline size_t memory_size(const RowIdMask& mask) {
-  return sizeof mask + memory_size(mask.allow_list() ? *mask.allow_list() : *mask.block_list());
-}
-
 }  // namespace tamber

@@ -181,47 +181,39 @@ TEST(RowIdTreeMap, RangesCrossFragments) {
   EXPECT_EQ(rows.addresses(), (std::vector<uint64_t>{row_address(3, 0), row_address(3, 1)}));
 }
 
-// Filters must mean what logic says, whatever mixture of lists and whole fragments they hold.
-TEST(RowIdMask, ObeysLogic) {
+// Whatever mixture of single rows, whole fragments and fragments but for some rows the sets hold.
+TEST(RowIdTreeMap, ObeysLogic) {
   std::mt19937 random(3);
   std::vector<uint64_t> universe;
   for (uint32_t fragment = 0; fragment < 3; ++fragment)
     for (uint32_t offset = 0; offset < 4; ++offset) universe.push_back(row_address(fragment, offset));
-  std::vector<std::pair<RowIdMask, std::vector<bool>>> known;
+  std::vector<std::pair<RowIdTreeMap, std::vector<bool>>> known;
   auto truth = [&](auto&& says) {
     std::vector<bool> bits;
     for (size_t i = 0; i < universe.size(); ++i) bits.push_back(says(i));
     return bits;
   };
+  auto holds = [&](const RowIdTreeMap& rows) { return truth([&](size_t k) { return rows.contains(universe[k]); }); };
   for (int i = 0; i < 12; ++i) {
     RowIdTreeMap rows;
     for (int k = random() % 8; k > 0; --k) rows.insert(universe[random() % universe.size()]);
     if (random() % 3 == 0) rows.insert_fragment(random() % 3);
-    bool allow = random() % 2;
-    known.emplace_back(allow ? RowIdMask::allow(rows) : RowIdMask::block(rows),
-                       truth([&](size_t k) { return rows.contains(universe[k]) == allow; }));
+    known.emplace_back(rows, holds(rows));
   }
   for (int round = 0; round < 2000; ++round) {
     auto [a, says_a] = known[random() % known.size()];
     auto [b, says_b] = known[random() % known.size()];
     int what = random() % 3;
-    RowIdMask mask = what == 0 ? a & b : what == 1 ? a | b : ~a;
+    if (what == 0) a &= b;
+    if (what == 1) a |= b;
+    if (what == 2) a -= b;
     auto says = truth([&](size_t k) {
-      return what == 0 ? says_a[k] && says_b[k] : what == 1 ? says_a[k] || says_b[k] : !says_a[k];
+      return what == 0 ? says_a[k] && says_b[k] : what == 1 ? says_a[k] || says_b[k] : says_a[k] && !says_b[k];
     });
-    ASSERT_EQ(truth([&](size_t k) { return mask.selected(universe[k]); }), says);
-    ASSERT_EQ(mask.selected_indices(universe).size(), std::ranges::count(says, true));
-    if (round % 20 == 0) {
-      auto arrow = mask.to_arrow();
-      ASSERT_TRUE(arrow);
-      EXPECT_EQ(*RowIdMask::from_arrow(**arrow), mask);
-    }
-    known[random() % known.size()] = {mask, says};
+    ASSERT_EQ(holds(a), says);
+    ASSERT_EQ(*RowIdTreeMap::deserialize(stored(a).bytes()), a);
+    known[random() % known.size()] = {a, says};
   }
-  uint64_t five = 5, six = 6;
-  RowIdMask both = RowIdMask::allow(RowIdTreeMap({&five, 1})) | RowIdMask::block(RowIdTreeMap({&five, 1}));
-  EXPECT_TRUE(both.selects_all());
-  EXPECT_EQ((~RowIdMask()).selected_indices({&six, 1}).size(), 0u);
 }
 
 TEST(DeletionVector, RemembersHowItIsStored) {

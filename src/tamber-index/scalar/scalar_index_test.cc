@@ -4,7 +4,7 @@
 #include <random>
 
 #include "platform/arrow/text.h"
-#include "platform/engine/testing.h"
+#include "platform/engine/batches.h"
 #include "tamber-index/index.h"
 
 namespace tamber {
@@ -37,7 +37,7 @@ struct Rows {
     std::vector<RecordBatch> batches = {all.slice(0, 0)};
     for (size_t at = 0; at < ids.size(); at += 700)
       batches.push_back(all.slice(at, std::min<size_t>(700, ids.size() - at)));
-    return {ids.size(), std::make_shared<const Batches>(std::move(batches)), nullptr};
+    return {ids.size(), rows_in_memory(all.schema, std::move(batches)), nullptr};
   }
 };
 
