@@ -93,11 +93,11 @@ class MergeStream final : public BatchStream {
     if (!first) return std::nullopt;
     const RecordBatch end = heads_[*first];
     std::vector<RecordBatch> parts;
+    size_t bytes = 0;
     for (size_t i = 0; i < heads_.size(); ++i) {
-      RecordBatch& head = heads_[i];
-      if (head.num_rows == 0) continue;
+      const RecordBatch& head = heads_[i];
       size_t rows = head.num_rows;
-      if (i != *first) {
+      if (rows > 0 && i != *first) {
         // Rows equal to the last one belong before it in earlier runs and behind it in later ones.
         auto order = TRY(key_order(head, end, keys_));
         size_t low = 0;
@@ -112,12 +112,27 @@ class MergeStream final : public BatchStream {
         rows = low;
       }
       parts.push_back(head.slice(0, rows));
-      head = head.slice(rows, head.num_rows - rows);
+      bytes += sliced_size(parts.back());
     }
+    // Very long texts may be too many for one column.
+    if (bytes > kRunBytes) return next_row();
+    for (size_t i = 0; i < heads_.size(); ++i) drop_rows(i, parts[i].num_rows);
+    std::erase_if(parts, [](const RecordBatch& part) { return part.num_rows == 0; });
     return TRY(sorted(schema_, parts, keys_));
   }
 
  private:
+  void drop_rows(size_t run, size_t rows) { heads_[run] = heads_[run].slice(rows, heads_[run].num_rows - rows); }
+
+  Result<std::optional<RecordBatch>> next_row() {
+    std::optional<size_t> least;
+    for (size_t i = 0; i < heads_.size(); ++i)
+      if (heads_[i].num_rows > 0 && (!least || TRY(key_order(heads_[i], heads_[*least], keys_))(0, 0) < 0)) least = i;
+    RecordBatch row = heads_[*least].slice(0, 1);
+    drop_rows(*least, 1);
+    return row;
+  }
+
   ArrowSchemaPtr schema_;
   std::vector<BatchStreamPtr> runs_;
   std::vector<RecordBatch> heads_;
