@@ -84,8 +84,10 @@ for (const name of ['s3', 'az', 's3+ddb']) {
 // Node.js has its own TLS in the process, whose names ours must not meet.
 test('connections are encrypted, to the right server alone', async (t) => {
   const { options, uri } = await startS3(t, { tls });
-  const strict = [...options.filter(([key]) => key !== 'allow_http'), ['client_max_retries', '0'], ['client_retry_timeout', '0']];
+  const strict = options.filter(([key]) => key !== 'allow_http');
+  const began = Date.now();
   await assert.rejects(createTable(await tamber.databaseNew(uri, strict), 't', [{ a: 1 }]), /certificate/i);
+  assert.ok(Date.now() - began < 5000, 'no further attempt makes it trusted');
   const trusting = await tamber.databaseNew(uri, [...strict, ['proxy_ca_certificate', tls.cert]]);
   const table = await createTable(trusting, 't', Array.from({ length: 100_000 }, (_, a) => ({ a })));
   await Promise.all(Array.from({ length: 20 }, async (_, i) => {

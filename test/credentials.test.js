@@ -2,6 +2,7 @@
 
 const assert = require('node:assert');
 const { spawn } = require('node:child_process');
+const { createHash, generateKeyPairSync } = require('node:crypto');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const http = require('node:http');
@@ -26,9 +27,13 @@ async function startServices(t) {
       '/latest/api/token': 'session',
       '/latest/meta-data/iam/security-credentials/': 'role',
       '/latest/meta-data/iam/security-credentials/role': json('machine'),
-      '/': `<X><AssumeRoleWithWebIdentityResult><Credentials><AccessKeyId>identity</AccessKeyId><SecretAccessKey>${secret
-      }</SecretAccessKey><SessionToken>${token}</SessionToken><Expiration>${later
-      }</Expiration></Credentials></AssumeRoleWithWebIdentityResult></X>`,
+      '/': `<X>${[['AssumeRoleWithWebIdentityResult', 'identity'], ['AssumeRoleResult', 'role']].map(([result, id]) => `<${result
+      }><Credentials><AccessKeyId>${id}</AccessKeyId><SecretAccessKey>${secret}</SecretAccessKey><SessionToken>${token
+      }</SessionToken><Expiration>${later}</Expiration></Credentials></${result}>`).join('')}</X>`,
+      '/token': JSON.stringify({ accessToken: 'renewed', expiresIn: 3600, refreshToken: 'next' }),
+      '/federation/credentials?role_name=reader&account_id=1': JSON.stringify({
+        roleCredentials: { accessKeyId: 'login', secretAccessKey: secret, sessionToken: token, expiration: Date.parse(later) },
+      }),
       '/b--z--x-s3/?session': `<CreateSessionResult><Credentials><AccessKeyId>session</AccessKeyId><SecretAccessKey>${secret
       }</SecretAccessKey><SessionToken>${token}</SessionToken><Expiration>${later}</Expiration></Credentials></CreateSessionResult>`,
       '/azure/tenant/oauth2/v2.0/token': JSON.stringify({ access_token: token, expires_in: 3600 }),
@@ -62,9 +67,19 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     return path.join(home, name);
   };
   fs.mkdirSync(path.join(home, '.aws'));
+  const config = `[profile program]\ncredential_process = cat ${file('program.json', JSON.stringify({
+    Version: 1, AccessKeyId: 'program', SecretAccessKey: secret, SessionToken: token }))}
+    [profile login]\nsso_session = corp\nsso_account_id = 1\nsso_role_name = reader\n[sso-session corp]\nsso_region = r
+    [profile role]\nrole_arn = arn:role\nrole_session_name = WebIdentity\nsource_profile = work\n`;
+  file('.aws/config', config);
+  fs.mkdirSync(path.join(home, '.aws/sso/cache'), { recursive: true });
+  const login = file(`.aws/sso/cache/${createHash('sha1').update('corp').digest('hex')}.json`, JSON.stringify({
+    accessToken: 'old', expiresAt: '2026-01-01T00:00:00Z', refreshToken: 'first', clientId: 'c', clientSecret: secret }));
+  fs.mkdirSync(path.join(home, 'bin'));
+  fs.chmodSync(file('bin/az', `#!/bin/sh\necho '{"accessToken": "${token}", "expires_on": 4000000000}'\n`), 0o755);
   const profile = `[other]\naws_access_key_id = wrong\n[work]\naws_access_key_id = profile\naws_secret_access_key=${secret}\n`;
   file('.aws/credentials', profile);
-  const { privateKey } = require('node:crypto').generateKeyPairSync('rsa', { modulusLength: 2048 });
+  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
   const pem = privateKey.export({ type: 'pkcs8', format: 'pem' });
   const account = { client_email: 'me', private_key: pem, token_uri: `${url}/google`, gcs_base_url: url };
 
@@ -77,6 +92,11 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     // What belongs to other keys is left alone.
     ['s3://b/x', [...s3, ['access_key_id', 'option'], ['secret_access_key', secret]], keys, /Credential=option\//, undefined],
     ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'work' }, /Credential=profile\//, undefined],
+    ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'program' }, /Credential=program\//],
+    ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'role', AWS_ENDPOINT_URL_STS: url }, /Credential=role\//],
+    ['s3://b/x', s3, {
+      ...noMachine, HOME: home, AWS_PROFILE: 'login', AWS_ENDPOINT_URL_SSO: url, AWS_ENDPOINT_URL_SSO_OIDC: url,
+    }, /Credential=login\//],
     ['s3://b/x', s3, {
       ...noMachine,
       AWS_WEB_IDENTITY_TOKEN_FILE: file('identity', secret),
@@ -92,6 +112,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
       AZURE_TENANT_ID: 'tenant',
       AZURE_AUTHORITY_HOST: `${url}/azure`,
     }, `Bearer ${token}`],
+    ['az://b/x', [...azure, ['use_azure_cli', 'true']], { PATH: `${home}/bin:${process.env.PATH}` }, `Bearer ${token}`],
     ['az://b/x', [...azure, ['sas_token', `?sig=${secret}`]], {}, undefined],
     ['gs://b/x', [['allow_http', 'true']], { GOOGLE_SERVICE_ACCOUNT: file('key.json', JSON.stringify(account)) }, `Bearer ${token}`],
   ];
@@ -107,4 +128,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     assert.match(output, /denied/);
     for (const hidden of [secret, token, 'PRIVATE KEY']) assert.ok(!output.includes(hidden), output);
   }));
+  // The service takes a refresh token once.
+  assert.strictEqual(JSON.parse(fs.readFileSync(login)).refreshToken, 'next');
+  assert.ok(seen.some(({ headers }) => headers['x-amz-sso_bearer_token'] === 'renewed'));
 });

@@ -6,7 +6,9 @@
 
 #include "platform/base/environment.h"
 #include "platform/http/crypto.h"
+#include "platform/runtime/program.h"
 #include "platform/store/azure.h"
+#include "platform/store/json_text.h"
 #include "platform/store/tokens.h"
 #include "tamber-core/error.h"
 #include "tamber-io/cloud.h"
@@ -38,6 +40,26 @@ Tokens principal(const std::string& authority, const std::string& tenant, const 
                           .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
                           .body = bytes_of(form)},
                          "Azure");
+  });
+}
+
+// The token of whoever logged in on the command line.
+Tokens command_line_login(const std::optional<std::string>& tenant) {
+  std::vector<std::string> command = {"/usr/bin/env", "az",   "account",    "get-access-token",
+                                      "--output",     "json", "--resource", std::string(kScope)};
+  if (tenant) command.push_back("--tenant=" + *tenant);
+  return cached([command]() -> Result<Token> {
+    auto output = output_of(command, std::chrono::seconds(60));
+    if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
+    auto json = nlohmann::json::parse(output.value_or(""), nullptr, false);
+    std::string token = text_in(json, "accessToken");
+    if (token.empty()) return fail(kUnauthenticated, "Azure", "the command line gave no token; use `az login`");
+    // Older ones tell the time in local terms only. What they give is good for some minutes at least.
+    auto expires = json.find("expires_on");
+    auto now = std::chrono::system_clock::now();
+    return Token{std::move(token), expires != json.end() && expires->is_number()
+                                       ? std::chrono::system_clock::from_time_t(expires->get<int64_t>())
+                                       : now + std::chrono::minutes(10)};
   });
 }
 
@@ -111,7 +133,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
   } else if (client && tenant && (secret || token_file)) {
     cloud.sign = bearer(principal(authority, *tenant, *client, secret, token_file.value_or("")));
   } else if (TRY(settings.flag("use_azure_cli"))) {
-    return fail(kNotSupported, "credentials of the Azure command line");
+    cloud.sign = bearer(command_line_login(tenant));
   } else {
     cloud.sign = bearer(managed_identity(settings));
   }

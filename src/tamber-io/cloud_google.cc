@@ -3,11 +3,11 @@
 
 #include <fstream>
 #include <iterator>
-#include <nlohmann/json.hpp>
 
 #include "platform/base/environment.h"
 #include "platform/http/crypto.h"
 #include "platform/store/bucket.h"
+#include "platform/store/json_text.h"
 #include "platform/store/tokens.h"
 #include "tamber-core/error.h"
 #include "tamber-io/cloud.h"
@@ -19,11 +19,6 @@ constexpr std::string_view kScope = "https://www.googleapis.com/auth/devstorage.
 constexpr std::string_view kTokens = "https://oauth2.googleapis.com/token";
 
 using Json = nlohmann::json;
-
-std::string text(const Json& json, const char* name) {
-  auto found = json.find(name);
-  return found != json.end() && found->is_string() ? found->get<std::string>() : "";
-}
 
 Result<Json> read_key(const std::string& contents) {
   Json json = Json::parse(contents, nullptr, false);
@@ -48,20 +43,22 @@ Result<Token> ask(const std::string& url, const std::string& form) {
 
 // A service account proves itself by its signature, a user by what his login left.
 Tokens tokens_of(const Json& key) {
-  std::string url = text(key, "token_uri");
+  std::string url = text_in(key, "token_uri");
   if (url.empty()) url = kTokens;
-  if (text(key, "type") == "authorized_user")
+  if (text_in(key, "type") == "authorized_user")
     return cached([=]() -> Result<Token> {
-      return ask(url, fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
-                                  percent_encode(text(key, "client_id")), percent_encode(text(key, "client_secret")),
-                                  percent_encode(text(key, "refresh_token"))));
+      return ask(url,
+                 fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
+                             percent_encode(text_in(key, "client_id")), percent_encode(text_in(key, "client_secret")),
+                             percent_encode(text_in(key, "refresh_token"))));
     });
   return cached([=]() -> Result<Token> {
     int64_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
-    Json head{{"alg", "RS256"}, {"typ", "JWT"}, {"kid", text(key, "private_key_id")}};
-    Json claims{{"iss", text(key, "client_email")}, {"scope", kScope}, {"aud", url}, {"iat", now}, {"exp", now + 3600}};
+    Json head{{"alg", "RS256"}, {"typ", "JWT"}, {"kid", text_in(key, "private_key_id")}};
+    Json claims{
+        {"iss", text_in(key, "client_email")}, {"scope", kScope}, {"aud", url}, {"iat", now}, {"exp", now + 3600}};
     std::string signed_text = to_base64(bytes_of(head.dump()), true) + "." + to_base64(bytes_of(claims.dump()), true);
-    std::string signature = TRY(sign_rsa_sha256(text(key, "private_key"), signed_text));
+    std::string signature = TRY(sign_rsa_sha256(text_in(key, "private_key"), signed_text));
     return ask(url, "grant_type=urn%3Aietf%3Aparams%3Aoauth%3Agrant-type%3Ajwt-bearer&assertion=" + signed_text + "." +
                         to_base64(bytes_of(signature), true));
   });
@@ -92,7 +89,7 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
       key = TRY(read_key(*left));
 
   // Keys for test servers say where those are, and that they want no tokens.
-  if (key && !text(*key, "gcs_base_url").empty()) endpoint = text(*key, "gcs_base_url");
+  if (key && !text_in(*key, "gcs_base_url").empty()) endpoint = text_in(*key, "gcs_base_url");
   while (endpoint.ends_with('/')) endpoint.pop_back();
   if (endpoint.starts_with("http://") && !cloud.http.allow_http)
     return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");

@@ -4,11 +4,11 @@
 
 #include <charconv>
 #include <mutex>
-#include <nlohmann/json.hpp>
 #include <set>
 
 #include "platform/http/crypto.h"
 #include "platform/runtime/stop.h"
+#include "platform/store/json_text.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -108,7 +108,7 @@ class DynamoReferee final : public VersionReferee {
     for (size_t i = 0; i < 2; ++i) {
       if (i >= keys->size()) return wrong("must have HASH and RANGE keys");
       const Json& one = (*keys)[keys->size() - 1 - i];
-      std::string attribute = one.value("AttributeName", ""), type = one.value("KeyType", "");
+      std::string attribute = text_in(one, "AttributeName"), type = text_in(one, "KeyType");
       if (type == "HASH" && attribute == "base_uri")
         hash = true;
       else if (type == "RANGE" && attribute == "version")
@@ -169,7 +169,7 @@ class DynamoReferee final : public VersionReferee {
       if (!response) return fail(kIo, fmt::format("dynamodb {}: {}", operation, response.error().display()));
       Json answer = Json::parse(response->body, nullptr, false);
       if (response->ok() && answer.is_object()) return answer;
-      std::string type = answer.is_object() ? answer.value("__type", "") : "";
+      std::string type = text_in(answer, "__type");
       type = type.substr(type.find('#') + 1);
       // Too many requests: said by another status than everybody else's.
       bool not_now = type.contains("Throttling") || type == "ProvisionedThroughputExceededException";

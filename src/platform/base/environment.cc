@@ -54,6 +54,12 @@ std::optional<std::string_view> environment(std::string_view name) {
   return at->second;
 }
 
+std::vector<std::string> environment_lines() {
+  std::vector<std::string> lines;
+  for (const auto& [name, value] : variables()) lines.push_back(name + "=" + value);
+  return lines;
+}
+
 uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least, uint64_t most) {
   auto value = environment(name);
   if (!value) return otherwise;

@@ -106,6 +106,11 @@ size_t take_body(char* data, size_t, size_t size, void* in) {
   return taken.value_or(false) ? size : 0;
 }
 
+bool is_for_good(CURLcode code) {
+  return code == CURLE_UNSUPPORTED_PROTOCOL || code == CURLE_URL_MALFORMAT || code == CURLE_PEER_FAILED_VERIFICATION ||
+         code == CURLE_SSL_CACERT_BADFILE;
+}
+
 bool is_not_now(int status) { return status == 408 || status == 429 || (status >= 500 && status != 501); }
 
 }  // namespace
@@ -141,9 +146,11 @@ class HttpClient::Connection {
     headers_.reset();
     TRY(stop.check());
     if (sent && (!in.response.filled || in.filled == request.into.size())) return std::move(in.response);
-    std::string why = !sent ? curl_easy_strerror(sent.error()) : "the answer broke off";
-    if (*detail && !sent) why = detail;
-    return fail(kHttpError, host_of(request.url), std::move(why));
+    if (sent) return fail(kHttpError, host_of(request.url), "the answer broke off");
+    // What is wrong with a proxy's URL is told with that URL, which may hold a password.
+    bool may_tell = *detail && sent.error() != CURLE_COULDNT_RESOLVE_PROXY;
+    return fail(is_for_good(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),
+                may_tell ? detail : curl_easy_strerror(sent.error()));
   }
 
   Clock::time_point idle_since;

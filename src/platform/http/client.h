@@ -20,6 +20,9 @@ namespace tamber::platform {
 // No answer: the connection failed, broke off or took too long. The subject is the host. A later attempt may succeed.
 inline constexpr ErrorKind kHttpError{"Http", "{subject}: {message}", ErrorDomain::System};
 
+// No answer either, but a later attempt would end the same way: the certificate is not trusted, the URL is none.
+inline constexpr ErrorKind kHttpImpossible{"Http", "{subject}: {message}", ErrorDomain::System};
+
 struct HttpOptions {
   bool allow_http = false;  // without it, only encrypted connections, and those that stay on this machine
   bool allow_invalid_certificates = false;

@@ -26,6 +26,12 @@ std::array<uint8_t, 16> md5(std::span<const uint8_t> bytes) {
   return digest;
 }
 
+std::array<uint8_t, 20> sha1(std::span<const uint8_t> bytes) {
+  std::array<uint8_t, 20> digest;
+  gnutls_hash_fast(GNUTLS_DIG_SHA1, bytes.data(), bytes.size(), digest.data());
+  return digest;
+}
+
 Digest hmac_sha256(std::span<const uint8_t> key, std::string_view text) {
   Digest digest;
   gnutls_hmac_fast(GNUTLS_MAC_SHA256, key.data(), key.size(), text.data(), text.size(), digest.data());

@@ -18,7 +18,8 @@ inline std::span<const uint8_t> bytes_of(std::string_view text) {
 }
 
 Digest sha256(std::span<const uint8_t> bytes);
-std::array<uint8_t, 16> md5(std::span<const uint8_t> bytes);  // where a protocol asks for it
+std::array<uint8_t, 16> md5(std::span<const uint8_t> bytes);  // these two where a protocol asks for them
+std::array<uint8_t, 20> sha1(std::span<const uint8_t> bytes);
 Digest hmac_sha256(std::span<const uint8_t> key, std::string_view text);
 
 // With the private key of a PEM text: PKCS #1, version 1.5, over SHA-256.

@@ -14,20 +14,23 @@
 namespace tamber::platform {
 namespace {
 
-class AzureStore final : public StoreClient {
+constexpr ListingNames kNames{.query = "restype=container&comp=list",
+                              .after = "",
+                              .continue_at = "marker",
+                              .root = "EnumerationResults",
+                              .next = "NextMarker",
+                              .object = "Blobs/Blob",
+                              .name = "Name",
+                              .size = "Properties/Content-Length",
+                              .modified = "Properties/Last-Modified",
+                              .etag = "Properties/Etag",
+                              .directory = "Blobs/BlobPrefix",
+                              .directory_name = "Name"};
+
+class AzureStore final : public CloudClient {
  public:
   AzureStore(std::string url, std::string source_query, CloudOptions cloud)
-      : url_(std::move(url)), source_query_(std::move(source_query)), requests_(std::move(cloud)) {}
-
-  StoreTraits traits() const override { return requests_.traits(); }
-
-  Result<ObjectInfo> head(const StorePath& path) override { return requests_.head(path, request("HEAD", path)); }
-  Result<Buffer> get(const StorePath& path) override {
-    return Buffer::copy_of(TRY(requests_.send(path, request("GET", path))).body);
-  }
-  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
-    return requests_.read(path, request("GET", path), offset, into);
-  }
+      : CloudClient(std::move(cloud), kNames), url_(std::move(url)), source_query_(std::move(source_query)) {}
 
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
     if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
@@ -35,7 +38,7 @@ class AzureStore final : public StoreClient {
     put.body = bytes.bytes();
     put.headers.emplace_back("x-ms-blob-type", "BlockBlob");
     if (if_exists == IfExists::Fail) put.headers.emplace_back("If-None-Match", "*");
-    return plain_etag(TRY(requests_.send(path, put)).header("etag"));
+    return plain_etag(TRY(send(path, put)).header("etag"));
   }
 
   Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
@@ -47,56 +50,15 @@ class AzureStore final : public StoreClient {
     HttpRequest copy = request("PUT", to);
     copy.headers.emplace_back("x-ms-copy-source", request("GET", from).url + source_query_);
     if (if_exists == IfExists::Fail) copy.headers.emplace_back("If-None-Match", "*");
-    auto response = TRY(requests_.send(to, copy));
+    auto response = TRY(send(to, copy));
     // Copies within one account are usually done at once.
     std::string status(response.header("x-ms-copy-status"));
     while (status == "pending") {
       TRY(pause(std::chrono::milliseconds(200)));
-      status = TRY(requests_.send(to, request("HEAD", to))).header("x-ms-copy-status");
+      status = TRY(send(to, request("HEAD", to))).header("x-ms-copy-status");
     }
     if (!status.empty() && status != "success") return fail(kStoreBusy, to.text(), "the copy ended as " + status);
     return {};
-  }
-
-  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    TRY(copy(from, to, if_exists));
-    return remove(from);
-  }
-
-  Result<> remove(const StorePath& path) override {
-    TRY(requests_.send(path, request("DELETE", path)));
-    return {};
-  }
-  Result<> remove_directory(const StorePath& path) override { return remove_listed(*this, path); }
-
-  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
-    return each_page(directory, "", [&](XmlAnswer& page) {
-      bool more = true;
-      page.each("Blobs/Blob", [&](const XmlAnswer::TextOf& text) {
-        auto path = StorePath::parse(text("Name"));
-        if (!path || !path->is_below(directory) || path->text() <= after) return true;
-        return more = visit({*path, std::strtoull(text("Properties/Content-Length").c_str(), nullptr, 10),
-                             parse_moment(text("Properties/Last-Modified")), plain_etag(text("Properties/Etag"))});
-      });
-      return more;
-    });
-  }
-
-  Result<DirectoryNames> list_directory(const StorePath& directory) override {
-    DirectoryNames names;
-    TRY(each_page(directory, "&delimiter=%2F", [&](XmlAnswer& page) {
-      auto add = [&](const char* element, std::vector<std::string>& to) {
-        page.each(element, [&](const XmlAnswer::TextOf& text) {
-          if (auto path = StorePath::parse(text("Name")); path && path->is_below(directory))
-            to.emplace_back(path->name());
-          return true;
-        });
-      };
-      add("Blobs/BlobPrefix", names.directories);
-      add("Blobs/Blob", names.objects);
-      return true;
-    }));
-    return names;
   }
 
  private:
@@ -109,7 +71,7 @@ class AzureStore final : public StoreClient {
       std::string id = block_id(index);
       HttpRequest put = store_.request("PUT", path_, "comp=block&blockid=" + percent_encode(id));
       put.body = bytes.bytes();
-      TRY(store_.requests_.send(path_, put));
+      TRY(store_.send(path_, put));
       std::lock_guard lock(mutex_);
       ids_[index] = std::move(id);
       return {};
@@ -122,7 +84,7 @@ class AzureStore final : public StoreClient {
       HttpRequest finish = store_.request("PUT", path_, "comp=blocklist");
       finish.headers.emplace_back("Content-Type", "application/xml");
       finish.body = bytes_of(list);
-      return plain_etag(TRY(store_.requests_.send(path_, finish)).header("etag"));
+      return plain_etag(TRY(store_.send(path_, finish)).header("etag"));
     }
 
    private:
@@ -139,7 +101,7 @@ class AzureStore final : public StoreClient {
     std::map<size_t, std::string> ids_;
   };
 
-  HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const {
+  HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const override {
     HttpRequest request{.method = std::move(method),
                         .url = url_ + (path.is_root() ? "" : "/") + percent_encode(path.text(), true),
                         .headers = {{"x-ms-version", "2021-12-02"}}};
@@ -147,24 +109,7 @@ class AzureStore final : public StoreClient {
     return request;
   }
 
-  template <class Use>
-  Result<> each_page(const StorePath& directory, const std::string& options, Use use) {
-    std::string query = "restype=container&comp=list" + options;
-    if (!directory.is_root()) query += "&prefix=" + percent_encode(directory.text() + "/");
-    std::string next;
-    while (true) {
-      auto response = TRY(requests_.send(directory, request("GET", StorePath(), query + next)));
-      XmlAnswer page(response.body);
-      if (page.name() != "EnumerationResults")
-        return fail(kStoreError, directory.text(), "the store answered no listing");
-      std::string marker = page.text("NextMarker");
-      if (!use(page) || marker.empty()) return {};
-      next = "&marker=" + percent_encode(marker);
-    }
-  }
-
   const std::string url_, source_query_;
-  CloudRequests requests_;
 };
 
 std::string http_date() {

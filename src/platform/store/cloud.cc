@@ -36,7 +36,7 @@ Error refused(const StorePath& path, const HttpResponse& response) {
 
 }  // namespace
 
-Result<HttpResponse> CloudRequests::send(const StorePath& path, const HttpRequest& request, int accepted) {
+Result<HttpResponse> CloudClient::send(const StorePath& path, const HttpRequest& request, int accepted) {
   auto signed_request = [&]() -> Result<HttpRequest> {
     HttpRequest made = request;
     if (options_.sign) TRY(options_.sign(made));
@@ -51,20 +51,23 @@ Result<HttpResponse> CloudRequests::send(const StorePath& path, const HttpReques
   return response;
 }
 
-Result<ObjectInfo> CloudRequests::head(const StorePath& path, HttpRequest request) {
+Result<ObjectInfo> CloudClient::head(const StorePath& path) {
   if (path.is_root()) return fail(kObjectNotFound, "", "the root of a store is no object");
-  request.method = "HEAD";
-  auto response = TRY(send(path, request));
+  auto response = TRY(send(path, request("HEAD", path)));
   return ObjectInfo{path, std::strtoull(std::string(response.header("content-length")).c_str(), nullptr, 10),
                     parse_moment(response.header("last-modified")), plain_etag(response.header("etag"))};
 }
 
-Result<> CloudRequests::read(const StorePath& path, HttpRequest request, uint64_t offset, std::span<uint8_t> into) {
+Result<Buffer> CloudClient::get(const StorePath& path) {
+  return Buffer::copy_of(TRY(send(path, request("GET", path))).body);
+}
+
+Result<> CloudClient::read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) {
   if (into.empty()) return {};
-  request.into = into;
-  request.headers.emplace_back("Range",
-                               "bytes=" + std::to_string(offset) + "-" + std::to_string(offset + into.size() - 1));
-  auto response = TRY(send(path, request));
+  HttpRequest get = request("GET", path);
+  get.into = into;
+  get.headers.emplace_back("Range", "bytes=" + std::to_string(offset) + "-" + std::to_string(offset + into.size() - 1));
+  auto response = TRY(send(path, get));
   if (response.filled && (response.status == 206 || offset == 0)) return {};
   // Some servers know no ranges and send the whole object.
   if (response.status == 200 && response.body.size() >= into.size() && response.body.size() - into.size() >= offset) {
@@ -73,6 +76,88 @@ Result<> CloudRequests::read(const StorePath& path, HttpRequest request, uint64_
   }
   return fail(response.status == 206 ? kStoreError : kStoreBusy, path.text(),
               "got " + std::to_string(response.body.size()) + " bytes instead of " + std::to_string(into.size()));
+}
+
+Result<> CloudClient::rename(const StorePath& from, const StorePath& to, IfExists if_exists) {
+  TRY(copy(from, to, if_exists));
+  return remove(from);
+}
+
+Result<> CloudClient::remove(const StorePath& path) {
+  TRY(send(path, request("DELETE", path)));
+  return {};
+}
+
+Result<> CloudClient::remove_directory(const StorePath& directory) {
+  if (directory.is_root()) return fail(kInvalidPath, "", "the root of a store is not removed");
+  std::vector<StorePath> paths;
+  TRY(list(directory, {}, [&](const ObjectInfo& object) { return paths.push_back(object.path), true; }));
+  size_t next = 0;
+  LookAhead<bool> removals(traits().at_once, [&]() -> Result<std::optional<Task<bool>>> {
+    if (next == paths.size()) return std::nullopt;
+    return Task<bool>(jobs(), [this, &path = paths[next++]]() -> Result<bool> {
+      auto removed = remove(path);
+      if (!removed && !removed.error().is(kObjectNotFound)) return std::unexpected(std::move(removed).error());
+      return true;
+    });
+  });
+  while (TRY(removals.next())) {
+  }
+  return {};
+}
+
+Result<> CloudClient::each_page(const StorePath& directory, const std::string& options,
+                                const std::function<bool(const XmlAnswer&)>& use) {
+  std::string query = std::string(names_.query) + options;
+  if (!directory.is_root()) query += "&prefix=" + percent_encode(directory.text() + "/");
+  std::string next;
+  while (true) {
+    auto response = TRY(send(directory, request("GET", StorePath(), query + next)));
+    XmlAnswer page(response.body);
+    if (page.name() != names_.root) return fail(kStoreError, directory.text(), "the store answered no listing");
+    if (!use(page)) return {};
+    std::string place = page.text(names_.next);
+    // To take this for the end would hide the newest versions.
+    if (place.empty() && page.text("IsTruncated") == "true")
+      return fail(kStoreError, directory.text(), "the listing does not say where it goes on");
+    if (place.empty()) return {};
+    next = "&" + std::string(names_.continue_at) + "=" + percent_encode(place);
+  }
+}
+
+Result<> CloudClient::list(const StorePath& directory, std::string_view after, const Visit& visit) {
+  std::string options;
+  if (!after.empty() && !names_.after.empty()) options = "&" + std::string(names_.after) + "=" + percent_encode(after);
+  return each_page(directory, options, [&](const XmlAnswer& page) {
+    bool more = true;
+    page.each(names_.object, [&](const XmlAnswer::TextOf& text) {
+      std::string name = text(names_.name);
+      auto path = StorePath::parse(name);
+      // Some tools keep an empty object in the place of a directory.
+      if (!path || name.ends_with('/') || !path->is_below(directory)) return true;
+      if (options_.traits.lists_in_order && path->text() <= after) return true;
+      return more = visit({*path, std::strtoull(text(names_.size).c_str(), nullptr, 10),
+                           parse_moment(text(names_.modified)), plain_etag(text(names_.etag))});
+    });
+    return more;
+  });
+}
+
+Result<DirectoryNames> CloudClient::list_directory(const StorePath& directory) {
+  DirectoryNames names;
+  auto add = [&](const std::string& name, std::vector<std::string>& to) {
+    if (auto path = StorePath::parse(name); path && path->is_below(directory)) to.emplace_back(path->name());
+    return true;
+  };
+  TRY(each_page(directory, "&delimiter=%2F", [&](const XmlAnswer& page) {
+    page.each(names_.directory, [&](auto& text) { return add(text(names_.directory_name), names.directories); });
+    page.each(names_.object, [&](auto& text) {
+      std::string name = text(names_.name);
+      return name.ends_with('/') || add(name, names.objects);
+    });
+    return true;
+  }));
+  return names;
 }
 
 std::string plain_etag(std::string_view etag) {
@@ -122,24 +207,6 @@ std::chrono::system_clock::time_point parse_moment(std::string_view text) {
     moment.tm_mon = static_cast<int>(kMonths.find(month) / 3);
   }
   return std::chrono::system_clock::from_time_t(timegm(&moment));
-}
-
-Result<> remove_listed(StoreClient& store, const StorePath& directory) {
-  if (directory.is_root()) return fail(kInvalidPath, "", "the root of a store is not removed");
-  std::vector<StorePath> paths;
-  TRY(store.list(directory, {}, [&](const ObjectInfo& object) { return paths.push_back(object.path), true; }));
-  size_t next = 0;
-  LookAhead<bool> removals(store.traits().at_once, [&]() -> Result<std::optional<Task<bool>>> {
-    if (next == paths.size()) return std::nullopt;
-    return Task<bool>(jobs(), [&store, &path = paths[next++]]() -> Result<bool> {
-      auto removed = store.remove(path);
-      if (!removed && !removed.error().is(kObjectNotFound)) return std::unexpected(std::move(removed).error());
-      return true;
-    });
-  });
-  while (TRY(removals.next())) {
-  }
-  return {};
 }
 
 }  // namespace tamber::platform

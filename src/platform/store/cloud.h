@@ -16,28 +16,6 @@ struct CloudOptions {
   SignRequest sign = {};
 };
 
-// Sends the requests of one store. Any thread may use it.
-class CloudRequests {
- public:
-  explicit CloudRequests(CloudOptions options) : options_(std::move(options)), http_(options_.http) {}
-
-  const StoreTraits& traits() const { return options_.traits; }
-
-  // An answer that says yes, or an error about the object at `path`. `accepted` is one more status that is an answer.
-  Result<HttpResponse> send(const StorePath& path, const HttpRequest& request, int accepted = 0);
-
-  // The object at a URL, and parts of it.
-  Result<ObjectInfo> head(const StorePath& path, HttpRequest request);
-  Result<> read(const StorePath& path, HttpRequest request, uint64_t offset, std::span<uint8_t> into);
-
- private:
-  const CloudOptions options_;
-  HttpClient http_;
-};
-
-// Without quotes and "W/".
-std::string plain_etag(std::string_view etag);
-
 // The texts of an XML answer, where it lies on one level or on known ones. Unknown elements are passed over.
 class XmlAnswer {
  public:
@@ -58,10 +36,52 @@ class XmlAnswer {
   std::unique_ptr<Document> document_;
 };
 
+// What the stores call the things that their listings have: parameters of the request, and elements of the answer.
+struct ListingNames {
+  std::string_view query;               // asks for a listing
+  std::string_view after, continue_at;  // parameters: begin behind a name, which not all know, or where a page ended
+  std::string_view root;
+  const char* next;  // where the next page begins; empty or missing in the last one
+  const char *object, *name, *size, *modified, *etag;
+  const char *directory, *directory_name;
+};
+
+// A client of a cloud store, but for what only one protocol has.
+class CloudClient : public StoreClient {
+ public:
+  StoreTraits traits() const final { return options_.traits; }
+  Result<ObjectInfo> head(const StorePath& path) final;
+  Result<Buffer> get(const StorePath& path) final;
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) final;
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) final;
+  Result<> remove(const StorePath& path) final;
+  Result<> remove_directory(const StorePath& path) final;
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) final;
+  Result<DirectoryNames> list_directory(const StorePath& directory) final;
+
+ protected:
+  CloudClient(CloudOptions options, const ListingNames& names)
+      : options_(std::move(options)), names_(names), http_(options_.http) {}
+
+  // One to the object at the path, or to what holds all objects.
+  virtual HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const = 0;
+
+  // An answer that says yes, or an error about the object at `path`. `accepted` is one more status that is an answer.
+  Result<HttpResponse> send(const StorePath& path, const HttpRequest& request, int accepted = 0);
+
+ private:
+  Result<> each_page(const StorePath& directory, const std::string& options,
+                     const std::function<bool(const XmlAnswer&)>& use);
+
+  const CloudOptions options_;
+  const ListingNames names_;
+  HttpClient http_;
+};
+
+// Without quotes and "W/".
+std::string plain_etag(std::string_view etag);
+
 // "2026-01-31T23:59:59.123Z" and "Sat, 31 Jan 2026 23:59:59 GMT"; 1970 for what is neither.
 std::chrono::system_clock::time_point parse_moment(std::string_view text);
-
-// Removes all objects that `list` finds below the directory, many at a time and in the order of the listing.
-Result<> remove_listed(StoreClient& store, const StorePath& directory);
 
 }  // namespace tamber::platform

@@ -1,6 +1,6 @@
 #include "platform/store/tokens.h"
 
-#include <nlohmann/json.hpp>
+#include "platform/store/json_text.h"
 
 namespace tamber::platform {
 
@@ -28,13 +28,9 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
     return refused(response.error().display());
   }
   auto json = nlohmann::json::parse(response->body, nullptr, false);
-  auto text = [&](const char* name) {
-    auto found = json.is_object() ? json.find(name) : json.end();
-    return found != json.end() && found->is_string() ? found->get<std::string>() : std::string();
-  };
-  std::string token = text("access_token");
+  std::string token = text_in(json, "access_token");
   if (!response->ok() || token.empty())
-    return refused("no token, but the answer " + std::to_string(response->status) + " " + text("error"));
+    return refused("no token, but the answer " + std::to_string(response->status) + " " + text_in(json, "error"));
   // Some services write the number as text.
   auto given = json.value("expires_in", nlohmann::json(3600));
   int64_t seconds = given.is_string()   ? std::strtoll(given.get<std::string>().c_str(), nullptr, 10)

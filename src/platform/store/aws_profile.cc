@@ -1,0 +1,190 @@
+// Profiles: the files that AWS's command line keeps in the home directory. A profile has keys, or says where to get
+// some: from a login in the browser (single sign-on), from a program, or by taking a role for another profile.
+#include <fcntl.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "platform/http/crypto.h"
+#include "platform/runtime/program.h"
+#include "platform/store/aws_sources.h"
+#include "platform/store/cloud.h"
+#include "platform/store/json_text.h"
+
+namespace tamber::platform {
+namespace {
+
+using Clock = std::chrono::system_clock;
+using Json = nlohmann::json;
+
+using Settings = std::map<std::string, std::string>;
+
+std::string place_of(std::string_view variable_name, std::string_view file) {
+  std::string set = variable(variable_name);
+  return set.empty() ? variable("HOME") + "/.aws/" + std::string(file) : set;
+}
+
+// Adds the settings that stand under "[section]".
+void read_section(const std::string& file, const std::string& section, Settings& settings) {
+  std::istringstream lines(read_file(file).value_or(""));
+  bool inside = false;
+  for (std::string line; std::getline(lines, line);) {
+    std::string text = trimmed(line);
+    if (text.empty() || text[0] == '#' || text[0] == ';') continue;
+    if (text[0] == '[')
+      inside = trimmed(std::string_view(text).substr(1, text.find(']') - 1)) == section;
+    else if (auto equals = text.find('='); inside && equals != text.npos)
+      settings.emplace(trimmed(text.substr(0, equals)), trimmed(text.substr(equals + 1)));
+  }
+}
+
+Settings read_profile(const std::string& name) {
+  Settings profile;
+  std::string config = place_of("AWS_CONFIG_FILE", "config");
+  read_section(place_of("AWS_SHARED_CREDENTIALS_FILE", "credentials"), name, profile);
+  read_section(config, name == "default" ? name : "profile " + name, profile);
+  // What several profiles have in common about their login.
+  if (auto session = profile.find("sso_session"); session != profile.end())
+    read_section(config, "sso-session " + std::string(session->second), profile);
+  return profile;
+}
+
+std::string profile_name() {
+  std::string name = variable("AWS_PROFILE");
+  return name.empty() ? "default" : name;
+}
+
+// -- Single sign-on --------------------------------------------------------------------------------------------------
+
+std::string sso_service(const char* variable_name, std::string_view host, const std::string& region) {
+  std::string set = variable(variable_name);
+  return set.empty() ? "https://" + std::string(host) + "." + region + ".amazonaws.com" : set;
+}
+
+Result<Json> ask(const HttpRequest& request) {
+  HttpClient client({});
+  auto response = TRY(
+      client.send([&]() -> Result<HttpRequest> { return request; }, {.most = 3, .within = std::chrono::seconds(20)}));
+  Json answer = Json::parse(response.body, nullptr, false);
+  if (response.ok() && answer.is_object()) return answer;
+  return unusable("single sign-on answered " + std::to_string(response.status) + " " + text_in(answer, "error") +
+                  "; log in again with `aws sso login`");
+}
+
+std::string moment_text(Clock::time_point moment) {
+  time_t seconds = Clock::to_time_t(moment);
+  tm utc{};
+  gmtime_r(&seconds, &utc);
+  char text[32];
+  strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &utc);
+  return text;
+}
+
+// Only the owner may read it, and nobody ever sees half of it.
+void replace_file(const std::string& name, const std::string& contents) {
+  std::string made = name + ".XXXXXX";
+  int file = ::mkostemp(made.data(), O_CLOEXEC);
+  if (file < 0) return;
+  bool whole = ::write(file, contents.data(), contents.size()) == static_cast<ssize_t>(contents.size());
+  ::close(file);
+  if (!whole || ::rename(made.c_str(), name.c_str()) != 0) ::unlink(made.c_str());
+}
+
+// The token that the login left, renewed when it is about to end. A renewed one goes back to where it was: the service
+// takes the old one no more.
+Result<std::string> login_token(const std::string& login, const std::string& region) {
+  std::string file = variable("HOME") + "/.aws/sso/cache/" + to_hex(sha1(bytes_of(login))) + ".json";
+  Json left = Json::parse(read_file(file).value_or(""), nullptr, false);
+  std::string token = text_in(left, "accessToken");
+  if (token.empty()) return unusable("nobody is logged in; use `aws sso login`");
+  if (parse_moment(text_in(left, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;
+  std::string refresh = text_in(left, "refreshToken");
+  if (refresh.empty()) return unusable("the login has ended; use `aws sso login`");
+  std::string body = Json{
+      {"clientId", text_in(left, "clientId")},
+      {"clientSecret", text_in(left, "clientSecret")},
+      {"grantType", "refresh_token"},
+      {"refreshToken",
+       refresh}}.dump();
+  Json renewed = TRY(ask({.method = "POST",
+                          .url = sso_service("AWS_ENDPOINT_URL_SSO_OIDC", "oidc", region) + "/token",
+                          .headers = {{"Content-Type", "application/json"}},
+                          .body = bytes_of(body)}));
+  token = text_in(renewed, "accessToken");
+  if (token.empty()) return unusable("single sign-on gave no token; use `aws sso login`");
+  auto lifetime = renewed.find("expiresIn");
+  int64_t seconds = lifetime != renewed.end() && lifetime->is_number() ? lifetime->get<int64_t>() : 0;
+  left["accessToken"] = token;
+  left["expiresAt"] = moment_text(Clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400)));
+  if (std::string next = text_in(renewed, "refreshToken"); !next.empty()) left["refreshToken"] = next;
+  replace_file(file, left.dump());
+  return token;
+}
+
+FoundCredential from_login(Settings& profile) {
+  const std::string& region = profile["sso_region"];
+  const std::string& login = profile[profile["sso_session"].empty() ? "sso_start_url" : "sso_session"];
+  std::string token = TRY(login_token(login, region));
+  Json answer = TRY(ask({.url = sso_service("AWS_ENDPOINT_URL_SSO", "portal.sso", region) +
+                                "/federation/credentials?role_name=" + percent_encode(profile["sso_role_name"]) +
+                                "&account_id=" + percent_encode(profile["sso_account_id"]),
+                         .headers = {{"x-amz-sso_bearer_token", token}}}));
+  Json role = answer.value("roleCredentials", Json());
+  auto found =
+      TRY(credential_of(text_in(role, "accessKeyId"), text_in(role, "secretAccessKey"), text_in(role, "sessionToken")));
+  if (!found) return unusable("single sign-on gave no credentials");
+  auto expires = role.find("expiration");  // in milliseconds
+  if (expires != role.end() && expires->is_number())
+    found->expires = Clock::time_point(std::chrono::milliseconds(expires->get<int64_t>()));
+  return found;
+}
+
+// -- Profiles --------------------------------------------------------------------------------------------------------
+
+FoundCredential from_program(const std::string& command) {
+  auto output = output_of({"/bin/sh", "-c", command}, std::chrono::seconds(60));
+  if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
+  if (!output) return unusable("the profile's credential_process failed: " + output.error().message());
+  return credential_of_json(*output, "the profile's credential_process");
+}
+
+FoundCredential from_named_source(const std::string& name) {
+  if (name == "Environment") return credential_from_environment();
+  if (name == "EcsContainer") return credential_from_container();
+  if (name == "Ec2InstanceMetadata") return credential_from_machine();
+  return unusable("the profile's credential_source is not known");
+}
+
+// `visited` are the profiles that take roles with this one's credential.
+FoundCredential from_profile(const std::string& name, std::set<std::string> visited) {
+  Settings profile = read_profile(name);
+  auto keys = [&] {
+    return credential_of(profile["aws_access_key_id"], profile["aws_secret_access_key"], profile["aws_session_token"]);
+  };
+  // A profile may take a role with keys of its own.
+  if (!visited.insert(name).second) return keys();
+  const std::string& role = profile["role_arn"];
+  if (!role.empty()) {
+    const std::string& session = profile["role_session_name"];
+    if (const std::string& file = profile["web_identity_token_file"]; !file.empty())
+      return credential_from_web_identity(file, role, session);
+    const std::string& source = profile["source_profile"];
+    auto as = TRY(source.empty() ? from_named_source(profile["credential_source"]) : from_profile(source, visited));
+    if (!as) return unusable("the profile that is to take a role has no credentials for it");
+    const std::string& id = profile["external_id"];
+    return assume_role("AssumeRole", role, session, id.empty() ? "" : "&ExternalId=" + percent_encode(id), as);
+  }
+  if (!profile["sso_account_id"].empty()) return from_login(profile);
+  if (const std::string& command = profile["credential_process"]; !command.empty()) return from_program(command);
+  return keys();
+}
+
+}  // namespace
+
+FoundCredential credential_from_profile() { return from_profile(profile_name(), {}); }
+std::string region_of_profile() { return read_profile(profile_name())["region"]; }
+
+}  // namespace tamber::platform
