@@ -7,7 +7,7 @@
 
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
-#include "platform/runtime/task.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber-core/schema_messages.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
@@ -51,24 +51,28 @@ struct FrameV2 final : FileWriter::Frame {
   std::vector<std::pair<int32_t, uint32_t>> column_of_field;
   std::vector<std::pair<uint64_t, uint64_t>> global_buffers;
   // Being encoded, in the order in which they are written.
-  std::deque<std::pair<uint32_t, Task<std::vector<EncodedPage>>>> pages = {};
+  struct ColumnPages {
+    uint32_t column;
+    std::vector<EncodedPage> pages;
+  };
+  std::deque<Task<ColumnPages>> pages = {};
 
   // The columns' writer calls this.
   AddPages add_pages() {
     return [this](uint32_t column, EncodePages encode) {
-      pages.emplace_back(column, Task<std::vector<EncodedPage>>(compute(), std::move(encode)));
+      pages.emplace_back(compute(), [column, encode = std::move(encode)]() mutable -> Result<ColumnPages> {
+        return ColumnPages{column, TRY(encode())};
+      });
       // Enough to keep all cores at work, and no more memory than that.
       return write_pages(2 * compute_width());
     };
   }
 
   Result<> write_pages(size_t leave) {
-    while (pages.size() > leave) {
-      auto [column, task] = std::move(pages.front());
-      pages.pop_front();
-      for (const EncodedPage& page : TRY(task.wait())) TRY(write_page(column, page));
-    }
-    return {};
+    return settle(pages, leave, [this](const ColumnPages& encoded) -> Result<> {
+      for (const EncodedPage& page : encoded.pages) TRY(write_page(encoded.column, page));
+      return {};
+    });
   }
 
   Result<> write_page(uint32_t column, const EncodedPage& page) {

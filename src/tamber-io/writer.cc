@@ -1,6 +1,7 @@
 #include "tamber-io/writer.h"
 
 #include "platform/base/settings.h"
+#include "platform/runtime/concurrent.h"
 
 namespace tamber {
 namespace {
@@ -58,7 +59,7 @@ Result<WrittenObject> ObjectWriter::finish() {
   auto etag = [&]() -> Result<std::string> {
     if (!upload_) return client_->put(path_, std::move(part_).freeze());
     if (part_.size() > 0) TRY(send_part(std::move(part_).freeze()));
-    TRY(collect(0));
+    TRY(settle(in_flight_, 0));
     return upload_->finish();
   }();
   if (!etag) return keep(std::move(etag).error());
@@ -70,21 +71,12 @@ Result<WrittenObject> ObjectWriter::finish() {
 Result<> ObjectWriter::send_part(Buffer part) {
   static const size_t in_flight_most = kUploadsAtOnce.value();
   if (!upload_) upload_ = TRY(client_->start_upload(path_));
-  TRY(collect(in_flight_most - 1));
+  TRY(settle(in_flight_, in_flight_most - 1));
   size_t index = next_part_++;
   uint64_t offset = position_ - part.size();
   in_flight_.emplace_back(io(), [upload = upload_.get(), index, offset, part = std::move(part)] {
     return upload->put_part(index, offset, part);
   });
-  return {};
-}
-
-Result<> ObjectWriter::collect(size_t leave_in_flight) {
-  while (in_flight_.size() > leave_in_flight) {
-    auto part = std::move(in_flight_.front());
-    in_flight_.pop_front();
-    TRY(part.wait());
-  }
   return {};
 }
 

@@ -54,7 +54,6 @@ class ObjectWriter {
  private:
   Result<> append(std::span<const uint8_t> bytes, const Buffer* owner);
   Result<> send_part(Buffer part);
-  Result<> collect(size_t leave_in_flight);
   std::unexpected<Error> keep(Error error);
 
   std::shared_ptr<StoreClient> client_;

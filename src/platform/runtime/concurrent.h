@@ -1,5 +1,7 @@
-// Many small loads at once.
+// Many small loads at once, and work behind somebody who goes on.
 #pragma once
+
+#include <deque>
 
 #include "platform/runtime/task.h"
 
@@ -24,6 +26,27 @@ auto load_all(size_t count, size_t width, const Load& load)
   });
   while (auto result = TRY(ahead.next())) results.push_back(std::move(*result));
   return results;
+}
+
+struct Nothing {
+  Result<> operator()() const { return {}; }
+};
+
+// For who adds tasks behind those that run: waits for the oldest until no more than `leave` are left, and hands their
+// results to `use`, in the order in which they were added.
+template <class T, class Use = Nothing>
+Result<> settle(std::deque<Task<T>>& tasks, size_t leave, const Use& use = {}) {
+  while (tasks.size() > leave) {
+    Task<T> task = std::move(tasks.front());
+    tasks.pop_front();
+    Result<T> result = task.wait();
+    if (!result) return std::unexpected(std::move(result).error());
+    if constexpr (std::is_void_v<T>)
+      TRY(use());
+    else
+      TRY(use(*std::move(result)));
+  }
+  return {};
 }
 
 }  // namespace tamber::platform
