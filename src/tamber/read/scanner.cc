@@ -9,6 +9,7 @@
 #include "platform/engine/filter.h"
 #include "platform/engine/limit.h"
 #include "platform/engine/project.h"
+#include "platform/engine/run.h"
 #include "platform/engine/sort.h"
 #include "platform/engine/union.h"
 #include "tamber-core/projection.h"
@@ -357,7 +358,7 @@ Result<PlanNodePtr> Scanner::plan() const {
 Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
   TaskContext context = given;
   if (!context.memory && !environment(kNoSpilling)) context.memory = std::make_shared<MemoryPool>(kQueryMemory.value());
-  return TRY(plan())->execute(context);
+  return run_plan(*TRY(plan()), context);
 }
 
 Result<bool> Scanner::selects_all() const {
@@ -377,7 +378,7 @@ Result<uint64_t> Scanner::count() const {
   ScanOptions scan{
       .projection = std::make_shared<const Schema>(), .fragments = list, .with_row_address = !condition.expression};
   PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));
-  auto stream = TRY(count_rows(std::move(plan))->execute({}));
+  auto stream = TRY(run_plan(*count_rows(std::move(plan))));
   auto row = TRY(stream->next());
   return static_cast<uint64_t>(row->column<int64_t>(0)[0]);
 }

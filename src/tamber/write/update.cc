@@ -4,6 +4,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/engine/project.h"
+#include "platform/engine/run.h"
 #include "tamber-core/projection.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
@@ -90,7 +91,7 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
         {TRY(bind_expression(found == changed.end() ? column(field->name) : found->second, *plan->schema())),
          field->name});
   }
-  CapturingStream rows(TRY(project(std::move(plan), std::move(columns))->execute({})));
+  CapturingStream rows(TRY(run_plan(*project(std::move(plan), std::move(columns)))));
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
   auto deleted = TRY(rows.rows().remove_from(dataset));
