@@ -36,12 +36,6 @@ Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingTe
   return {};
 }
 
-template <class T>
-Result<T> translated(Result<T> result) {
-  if (!result) return std::unexpected(library_error(result.error()));
-  return result;
-}
-
 }  // namespace
 
 Planner::Planner(ArrowSchemaPtr schema)
@@ -50,17 +44,17 @@ Planner::Planner(ArrowSchemaPtr schema)
                .count()) {}
 
 Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText trailing) const {
-  auto parsed = TRY(translated(sql::parse_expression(text, kFilterStatement.size())));
+  auto parsed = TRY(sql::parse_expression(text, kFilterStatement.size()));
   if (joins_queries(parsed.rest)) return fail(kIo, fmt::format("Filter is not valid: {}", text));
   TRY(check_rest(parsed, text, trailing));
-  auto filter = TRY(translated(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_)));
+  auto filter = TRY(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
   // As a condition it asks whether there is a match.
   bool is_match = filter->kind == Expression::Kind::Call && filter->name == "regexp_match";
   return is_match ? is_not_null(std::move(filter)) : std::move(filter);
 }
 
 Result<ExpressionPtr> Planner::parse_expression(std::string_view text, TrailingText trailing) const {
-  auto parsed = TRY(translated(sql::parse_expression(text, kValueStatement.size())));
+  auto parsed = TRY(sql::parse_expression(text, kValueStatement.size()));
   const auto& rest = parsed.rest;
   bool is_named = rest.kind == sql::Token::Kind::QuotedName || rest.kind == sql::Token::Kind::String ||
                   (rest.kind == sql::Token::Kind::Word &&
@@ -68,15 +62,15 @@ Result<ExpressionPtr> Planner::parse_expression(std::string_view text, TrailingT
   if (parsed.tree.kind == sql::Node::Kind::Wildcard || is_named)
     return fail(kIo, fmt::format("Expression is not valid: {}", text));
   TRY(check_rest(parsed, text, trailing));
-  return translated(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
+  return coerce_literals(TRY(translate(parsed.tree, now_)), *schema_);
 }
 
 Result<ExpressionPtr> Planner::optimize(const ExpressionPtr& expression) const {
-  return translated(simplify(expression, *schema_));
+  return simplify(expression, *schema_);
 }
 
 Result<BoundExpressionPtr> Planner::bind(const ExpressionPtr& expression) const {
-  return translated(bind_expression(expression, *schema_));
+  return bind_expression(expression, *schema_);
 }
 
 }  // namespace tamber

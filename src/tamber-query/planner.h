@@ -11,7 +11,7 @@ namespace tamber {
 enum class TrailingText { Ignore, Refuse };
 
 // Parses, simplifies and binds the expressions of one operation. Immutable, so any thread may use it; cheap to make.
-// now() is the same moment in all its texts. Every failure has a kind of this library.
+// now() is the same moment in all its texts.
 class Planner {
  public:
   explicit Planner(ArrowSchemaPtr schema);

@@ -34,7 +34,7 @@ std::string select(std::string_view condition, size_t rows_at_once = 6) {
   auto bound = [&]() -> Result<BoundExpressionPtr> {
     return planner.bind(TRY(planner.parse_filter(condition, TrailingText::Refuse)));
   }();
-  if (!bound) return bound.error().display();
+  if (!bound) return library_error(bound.error()).display();
   std::string rows;
   for (size_t i = 0; i < people().num_rows; i += rows_at_once) {
     auto selected = platform::select(**bound, people().slice(i, rows_at_once));
@@ -221,12 +221,11 @@ TEST(Planner, TranslatesValues) {
   Planner planner(people().schema);
   for (auto [text, expected] : kCases) {
     auto value = planner.parse_expression(text, TrailingText::Ignore);
-    std::string shown = value ? (*value)->display() : value.error().display();
+    std::string shown = value ? (*value)->display() : library_error(value.error()).display();
     EXPECT_EQ(shown, expected) << text;
   }
   for (auto text : {"a AS b", "*", "p.*", "a b", "a UNION SELECT 1"})
-    EXPECT_TRUE(planner.parse_expression(text, TrailingText::Ignore)
-                    .error()
+    EXPECT_TRUE(library_error(planner.parse_expression(text, TrailingText::Ignore).error())
                     .display()
                     .starts_with(std::string("TamberError(IO): Expression is not valid: ") + text));
   EXPECT_TRUE(planner.parse_expression("a, b", TrailingText::Refuse).error().is(kIo));

@@ -70,9 +70,7 @@ Result<ArrowSchemaPtr> ProjectionPlan::output_schema() const {
 Result<RecordBatch> ProjectionPlan::project(const RecordBatch& batch) const {
   if (!output) return batch;
   auto columns = TRY(bind());
-  auto result = platform::project(batch, columns, projected_schema(*batch.schema, columns));
-  if (!result) return std::unexpected(library_error(result.error()));
-  return result;
+  return platform::project(batch, columns, projected_schema(*batch.schema, columns));
 }
 
 SchemaPtr replace_blob_columns(const SchemaPtr& schema) {

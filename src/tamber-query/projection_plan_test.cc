@@ -59,12 +59,12 @@ TEST(ProjectionPlan, KeepsBlobsApart) {
 
   auto video = *ProjectionPlan::parse(columns(), Columns{{"v", "video"}});
   EXPECT_EQ(names(*video.sibling_schema), "video");
-  EXPECT_TRUE(video.bind().error().is(kSchemaError));
+  EXPECT_TRUE(video.bind().error().is(kUnknownColumn));
 }
 
 TEST(ProjectionPlan, Refuses) {
   auto error = [](const Columns& columns) {
-    return ProjectionPlan::parse(tamber::columns(), columns).error().display();
+    return library_error(ProjectionPlan::parse(tamber::columns(), columns).error()).display();
   };
   EXPECT_TRUE(error({{"a", "x"}, {"a", "("}}).starts_with("TamberError(IO): Duplicate column name: a"));
   EXPECT_TRUE(error({{"a", "nix"}}).starts_with("TamberError(Schema): Column nix does not exist"));
