@@ -75,7 +75,8 @@ Result<> TextPartition::open_documents(const IndexFolder& folder, std::string_vi
 
 Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t id) {
   auto name = fmt::format("part_{}_", id);
-  std::shared_ptr<TextPartition> partition(new TextPartition(folder, name, TRY(folder.open(name + "invert.tamber"))));
+  auto lists_file = TRY(folder.open(name + "invert.tamber"));  // not within `new`, whose memory nobody would free
+  std::shared_ptr<TextPartition> partition(new TextPartition(folder, name, std::move(lists_file)));
   TRY(partition->open_documents(folder, name + "docs.tamber"));
   auto lists = TRY(read_columns(partition->lists_, {"_max_score", "_length"}));
   partition->counts_ = TRY(numbers<uint32_t>(lists, "_length", TypeId::UInt32));
@@ -93,7 +94,8 @@ Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t
 }
 
 Result<TextPartitionPtr> TextPartition::open_legacy(const IndexFolder& folder) {
-  std::shared_ptr<TextPartition> partition(new TextPartition(folder, "legacy", TRY(folder.open("invert.tamber"))));
+  auto lists_file = TRY(folder.open("invert.tamber"));
+  std::shared_ptr<TextPartition> partition(new TextPartition(folder, "legacy", std::move(lists_file)));
   TRY(partition->open_documents(folder, "docs.tamber"));
   const auto& schema = partition->lists_.metadata()->schema;
   auto tokens = TRY(read_columns(TRY(folder.open("tokens.tamber")), {"_token", "_token_id"}));

@@ -1,0 +1,253 @@
+#include "fuzz/formats.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "fuzz/pages.h"
+#include "platform/arrow/ipc.h"
+#include "platform/arrow/text.h"
+#include "tamber-arrow/list.h"
+#include "tamber-table/transaction.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+
+namespace tamber::fuzz {
+namespace {
+
+constexpr const char* kPlace = "memory:///t";
+
+// -- Arrow's own formats ---------------------------------------------------------------------------------------------
+
+const ArrowSchemaPtr& all_layouts() {
+  static const auto columns = [] {
+    auto nested = struct_type({field("a", list(item_field(utf8()))), field("b", boolean())});
+    return schema({field("number", int64()), field("text", utf8()), field("flag", boolean()),
+                   field("word", dictionary(int8(), utf8())), field("numbers", large_list(item_field(int16()))),
+                   field("pair", fixed_size_list(item_field(float32()), 2)), field("nested", nested),
+                   field("bytes", large_binary()), field("nothing", null_type())});
+  }();
+  return columns;
+}
+RecordBatch few_rows() {
+  return parse_batch(all_layouts(), R"([
+      {"number": 1, "text": "one", "flag": true, "word": "a", "numbers": [1, null], "pair": [1, 2],
+       "nested": {"a": ["x", null], "b": true}, "bytes": "abc"},
+      {"number": null, "text": "", "numbers": [], "word": "b", "nested": {"a": null}},
+      {"number": 3, "text": "three", "flag": false, "word": "a", "numbers": [3], "pair": [null, 4], "nested": null},
+      {}])")
+      .value();
+}
+
+void expect_sound(const RecordBatch& batch) {
+  for (const ArrayPtr& column : batch.columns) {
+    EXPECT_EQ(column->length, batch.num_rows);
+    auto sound = check(*column, false);
+    EXPECT_TRUE(sound) << sound.error().display();
+  }
+}
+
+Buffer buffer_of(const std::string& bytes) {
+  MutableBuffer copy;
+  copy.append(bytes.data(), bytes.size());
+  return std::move(copy).freeze();
+}
+
+std::vector<Files> ipc_files() {
+  std::vector<Files> files;
+  for (bool packed : {false, true})
+    files.push_back({{"", std::string(write_ipc_file(all_layouts(), {{few_rows(), few_rows()}}, {packed})->text())}});
+  return files;
+}
+void read_arrow_file(const Files& files) {
+  auto file = read_ipc_file(buffer_of(files.at("")));
+  if (file)
+    for (const RecordBatch& batch : file->batches) expect_sound(batch);
+}
+
+std::vector<Files> ipc_streams() {
+  IpcStreamWriter writer(all_layouts());
+  std::string bytes(writer.write(few_rows())->text());
+  bytes += writer.write(few_rows())->text();
+  bytes += writer.finish()->text();
+  return {{{"", bytes}}};
+}
+void read_arrow_stream(const Files& files) {
+  std::string_view rest = files.at("");
+  auto stream = read_ipc_stream([&](size_t size) -> Result<Buffer> {
+    auto next = rest.substr(0, size);
+    rest.remove_prefix(next.size());
+    return buffer_of(std::string(next));
+  });
+  if (!stream) return;
+  while (auto batch = (*stream)->next()) {
+    if (!*batch) break;
+    expect_sound(**batch);
+  }
+}
+
+// -- Tables ----------------------------------------------------------------------------------------------------------
+
+// Enough rows for every kind of page and of index. Words repeat, and so may be numbered.
+RecordBatch many_rows(const ArrowSchemaPtr& columns, int first) {
+  std::string rows;
+  for (int i = first; i < first + 300; ++i) {
+    std::string vector, wide;
+    for (int item = 0; item < 8; ++item) vector += fmt::format("{}{}", item ? "," : "", (i * 7 + item * 3) % 11 - 5);
+    for (int item = 0; item < 40; ++item) wide += fmt::format("{}{}", item ? "," : "", i + item);
+    rows += fmt::format(
+        R"({}{{"id":{},"text":"the {} of {} and {}","few":"w{}","labels":[{},{}],"vector":[{}],"wide":[{}],"same":7,)"
+        R"("flag":{},"small":{},"deep":[{{"a":["x{}",null]}},null],"long":"{}","packed":{{"a":{},"b":{}}}}})",
+        rows.empty() ? "[" : ",", i, i % 13 ? "house" : "tree", i % 17, i, i % 5, i % 7, i % 3, vector, wide,
+        i % 2 ? "true" : "null", i % 9 ? std::to_string(i % 100) : "null", i, std::string(i % 50 ? 3 : 300, 'y'), i,
+        -i);
+  }
+  return parse_batch(columns, rows + "]").value();
+}
+
+const auto kId = field("id", int32()), kText = field("text", utf8()),
+           kLabels = field("labels", list(item_field(int32()))),
+           kVector = field("vector", fixed_size_list(item_field(float32()), 8));
+
+ArrowSchemaPtr wide_table(bool with_packed) {
+  auto deep = list(item_field(struct_type({field("a", list(item_field(utf8())))})));
+  std::vector<ArrowFieldPtr> columns = {kId,
+                                        kText,
+                                        kLabels,
+                                        kVector,
+                                        field("few", utf8()),
+                                        field("same", int64()),
+                                        field("flag", boolean()),
+                                        field("wide", fixed_size_list(item_field(float32()), 40)),
+                                        field("small", int16()),
+                                        field("deep", deep),
+                                        field("long", large_binary())};
+  Metadata packed = {{"packed", "true"}};
+  if (with_packed)
+    columns.push_back(field("packed", struct_type({field("a", int32()), field("b", int64())}), true, packed));
+  return schema(std::move(columns));
+}
+
+std::string relative(const StorePath& path, const StorePath& base) {
+  return path.text().substr(base.text().size() + 1);
+}
+
+// Writes a table, changes it, and gives its files.
+Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {}) {
+  OpenOptions open{.session = std::make_shared<Session>()};
+  auto rows = many_rows(columns, 0);
+  Dataset table =
+      insert(kPlace, *stream_of(columns, {rows}), {.limits = {.max_rows = 200}, .version = version, .open = open})
+          .value();
+  for (const IndexRequest& index : indexes) {
+    auto with_index = create_index(table, index);
+    if (!with_index) throw std::runtime_error(with_index.error().display());
+    table = *with_index;
+  }
+  table = delete_rows(table, "id % 10 = 3").value();
+  Files files;
+  auto listed = table.store()->list(table.base(), [&](const ObjectInfo& object) {
+    files[relative(object.path, table.base())] = table.store()->read(object.path)->text();
+    return true;
+  });
+  // Only the newest version is read.
+  std::string manifest = relative(table.location().path, table.base()), made = "_transactions/";
+  std::erase_if(files,
+                [&](const auto& file) { return file.first.starts_with("_versions/") && file.first != manifest; });
+  std::erase_if(files, [&](const auto& file) {
+    return file.first.starts_with(made) && file.first != made + *table.manifest()->transaction_file;
+  });
+  return files;
+}
+
+// A damaged table may claim any number of rows, and be right where one value stands for all.
+void read_some(const Scanner& scanner) {
+  auto stream = scanner.stream();
+  if (!stream) return;
+  for (int i = 0; i < 20; ++i) {
+    auto batch = (*stream)->next();
+    if (!batch || !*batch) return;
+    expect_sound(**batch);
+  }
+}
+
+void use_index(const Dataset& table, const IndexMetadata& record) {
+  auto index = open_index(table, record.name);
+  if (!index) return;
+  std::vector<std::string> filters = {"id = 5 OR id > 290", "id IS NULL", "contains(text, 'tree')",
+                                      "array_has(labels, 2)"};
+  for (const std::string& filter : filters) read_some({.dataset = table, .columns = {{"id"}}, .filter = filter});
+  NearestQuery nearest{.column = "vector", .vector = make_fixed(float32(), std::vector<float>(8, 0.5f))};
+  read_some({.dataset = table, .columns = {{"id"}}, .nearest = nearest});
+  MatchQuery words{.column = "text", .terms = "tree hause", .fuzziness = 1};
+  PhraseQuery phrase{.column = "text", .terms = "house of 3"};
+  for (const FtsQuery& query : {FtsQuery{words}, FtsQuery{phrase}})
+    read_some({.dataset = table, .columns = {{"id"}}, .text = query});
+  IndexFolder into{ObjectStore::memory(), StorePath().child("index"), Cache(1 << 20)};
+  if (index->kind->rewrite) (void)index->kind->rewrite(index->parts, nullptr, into, {});
+}
+
+void use_table(const Files& files) {
+  auto session = std::make_shared<Session>();
+  auto place = session->stores->resolve(kPlace).value();
+  for (const auto& [path, bytes] : files)
+    (void)place.store->put(StorePath::parse(place.path.text() + "/" + path).value(), buffer_of(bytes));
+  auto table = Dataset::open(kPlace, {.session = session});
+  if (!table) return;
+  (void)table->transaction();
+  (void)table->versions();
+  (void)table->count_rows();
+  read_some({.dataset = *table, .with_row_id = true});
+  for (const IndexMetadata& index : *table->indices()) use_index(*table, index);
+}
+
+std::vector<Files> plain_tables() { return {files_of(schema({kId, kText}), FileVersion::V2_0)}; }
+template <FileVersion version>
+std::vector<Files> wide_tables() {
+  return {files_of(wide_table(version == FileVersion::V2_1), version)};
+}
+
+Format index_format(std::string_view name, const ArrowFieldPtr& column, std::vector<IndexRequest> each) {
+  auto seeds = [=] {
+    std::vector<Files> tables;
+    for (IndexRequest index : each) {
+      index.column = column->name;
+      auto columns = column == kId ? schema({kId}) : schema({kId, column});
+      tables.push_back(files_of(columns, FileVersion::V2_0, {index}));
+    }
+    return tables;
+  };
+  return {name, seeds, use_table, "_indices/"};
+}
+
+}  // namespace
+
+const std::vector<Format>& formats() {
+  using Codes = VectorParams::Codes;
+  auto vectors = [](Codes codes, std::optional<GraphParams> graph = {}) {
+    VectorParams params{.codes = codes, .graph = graph, .partitions = 3, .sub_vectors = 4, .bits = graph ? 8u : 4u};
+    return IndexRequest{.kind = "Vector", .params = params};
+  };
+  TextParams phrases{.with_position = true};
+  static const std::vector<Format> all = {
+      {"arrow_file", ipc_files, read_arrow_file},
+      {"arrow_stream", ipc_streams, read_arrow_stream},
+      {"pages", [] { return pages_of(many_rows(wide_table(true), 0)); }, read_pages, "0/"},
+      {"manifest", plain_tables, use_table, "_versions/"},
+      {"transaction", plain_tables, use_table, "_transactions/"},
+      {"deletion_file", plain_tables, use_table, "_deletions/"},
+      {"data_file_2_0", wide_tables<FileVersion::V2_0>, use_table, "data/"},
+      {"data_file_2_1", wide_tables<FileVersion::V2_1>, use_table, "data/"},
+      index_format("btree", kId, {{.kind = "BTree"}}),
+      index_format("bitmap", kId, {{.kind = "Bitmap"}}),
+      index_format("label_list", kLabels, {{.kind = "LabelList"}}),
+      index_format("ngram", kText, {{.kind = "NGram"}}),
+      index_format("full_text", kText, {{.kind = "Inverted"}, {.kind = "Inverted", .params = phrases}}),
+      index_format("vector", kVector, {vectors(Codes::Flat), vectors(Codes::Product)}),
+      index_format("graph", kVector, {vectors(Codes::Product, GraphParams()), vectors(Codes::Scalar, GraphParams())}),
+  };
+  return all;
+}
+
+}  // namespace tamber::fuzz

@@ -1,0 +1,111 @@
+#include "fuzz/pages.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "platform/arrow/ipc.h"
+#include "tamber-encoding/format.h"
+
+namespace tamber::fuzz {
+namespace {
+
+// A field's pages, one for each of its columns: "1/rows", "1/array" or "1/layout" for what describes it, and its
+// buffers from "1/a" on. "2.1" has the field's type, which nobody damages.
+constexpr std::string_view kVersions[] = {"2.0", "2.1"};
+std::string_view description_of(std::string_view version) { return version == "2.0" ? "array" : "layout"; }
+
+std::string number_text(uint64_t number) { return {reinterpret_cast<const char*>(&number), sizeof number}; }
+
+}  // namespace
+
+std::vector<Files> pages_of(const RecordBatch& rows) {
+  std::vector<Files> all;
+  for (std::string_view version : kVersions)
+    for (size_t i = 0; i < rows.columns.size(); ++i) {
+      auto columns = schema({rows.schema->fields[i]});
+      Schema fields = Schema::from_arrow(*columns).value();
+      const FileFormat& format = **find_format(*parse_file_version(version));
+      if (!format.check_storable(fields)) continue;
+      Files files = {{std::string(version), std::string(IpcStreamWriter(columns).finish()->text())}};
+      AddPages add = [&](uint32_t column, EncodePages encode) -> Result<> {
+        EncodedPage page = TRY(encode()).at(0);
+        auto path = [&](std::string_view part) { return fmt::format("{}/{}", column, part); };
+        files[path("rows")] = number_text(page.num_rows);
+        files[path(description_of(version))] = page.description;
+        for (size_t buffer = 0; buffer < page.buffers.size(); ++buffer)
+          for (const Buffer& piece : page.buffers[buffer])
+            files[path(std::string(1, static_cast<char>('a' + buffer)))] += piece.text();
+        return {};
+      };
+      auto writer = format.write(fields, {1 << 20, 1 << 20});
+      EXPECT_TRUE(writer->write({{rows.columns[i]}}, add));
+      EXPECT_TRUE(writer->finish(add));
+      all.push_back(std::move(files));
+    }
+  return all;
+}
+
+void read_pages(const Files& files) {
+  std::string_view version = files.contains("2.0") ? "2.0" : "2.1";
+  std::string_view type = files.at(std::string(version));
+  auto columns = read_ipc_stream([&](size_t size) -> Result<Buffer> {
+                   auto part = type.substr(0, size);
+                   type.remove_prefix(part.size());
+                   return Buffer::copy_of(part);
+                 }).value();
+  Schema schema = Schema::from_arrow(*columns->schema()).value();
+  const FileFormat& format = **find_format(*parse_file_version(version));
+
+  std::vector<std::vector<PageRecord>> pages;
+  FieldColumns column_of;
+  MutableBuffer object;
+  uint64_t num_rows = UINT64_MAX;
+  for (const Field* field : format.columns(schema)) {
+    std::string prefix = fmt::format("{}/", pages.size());
+    PageRecord page;
+    for (const auto& [path, bytes] : files) {
+      if (!path.starts_with(prefix)) continue;
+      std::string_view part = std::string_view(path).substr(prefix.size());
+      if (part == "rows") {
+        std::memcpy(&page.num_rows, bytes.data(), std::min(bytes.size(), sizeof page.num_rows));
+      } else if (part == description_of(version)) {
+        page.description = bytes;
+      } else {
+        page.buffers.push_back({object.size(), object.size() + bytes.size()});
+        object.append(bytes.data(), bytes.size());
+        object.pad(-object.size() % 64);
+      }
+    }
+    // Columns of structs and lists may come before those of their members.
+    if (column_of.empty()) num_rows = page.num_rows;
+    column_of.emplace(field->id, column_of.size());
+    pages.push_back({std::move(page)});
+  }
+  auto reader = format.read(schema, std::move(pages));
+  if (!reader || num_rows == 0) return;
+
+  auto store = ObjectStore::memory();
+  StorePath path = StorePath().child("pages");
+  store->put(path, std::move(object).freeze()).value();
+  FileScheduler file = ScanScheduler(store).open(path).value();
+  // As reads of a file do, whose number of rows is checked against its columns.
+  std::vector<RowRange> first = {{0, std::min<uint64_t>(num_rows, 8192)}}, some = {{1, 2}, {5, 9}};
+  for (const auto& rows : {first, some}) {
+    if (rows.back().end > num_rows) continue;
+    SharedParts shared;
+    PageBytes bytes(file, 0, shared);
+    while (true) {
+      auto array = (*reader)->read(schema.fields[0], columns->schema()->fields[0]->type, rows, column_of, bytes);
+      if (!array) break;
+      if (bytes.complete()) {
+        EXPECT_EQ((*array)->length, count_rows(rows));
+        auto sound = check(**array, false);
+        EXPECT_TRUE(sound) << sound.error().display();
+        break;
+      }
+      if (!bytes.fetch()) break;
+    }
+  }
+}
+
+}  // namespace tamber::fuzz
