@@ -134,12 +134,13 @@ std::string relative(const StorePath& path, const StorePath& base) {
 }
 
 // Writes a table, changes it, and gives its files.
-Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {}) {
+Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {},
+               bool stable_row_ids = false) {
   OpenOptions open{.session = std::make_shared<Session>()};
   auto rows = many_rows(columns, 0);
-  Dataset table =
-      insert(kPlace, *stream_of(columns, {rows}), {.limits = {.max_rows = 200}, .version = version, .open = open})
-          .value();
+  InsertOptions options{
+      .limits = {.max_rows = 200}, .version = version, .stable_row_ids = stable_row_ids, .open = open};
+  Dataset table = insert(kPlace, *stream_of(columns, {rows}), options).value();
   for (const IndexRequest& index : indexes) {
     auto with_index = create_index(table, index);
     if (!with_index) throw std::runtime_error(with_index.error().display());
@@ -202,7 +203,10 @@ void use_table(const Files& files) {
   for (const IndexMetadata& index : *table->indices()) use_index(*table, index);
 }
 
-std::vector<Files> plain_tables() { return {files_of(schema({kId, kText}), FileVersion::V2_0)}; }
+std::vector<Files> plain_tables() {
+  auto columns = schema({kId, kText});
+  return {files_of(columns, FileVersion::V2_0), files_of(columns, FileVersion::V2_0, {{.column = "id"}}, true)};
+}
 template <FileVersion version>
 std::vector<Files> wide_tables() {
   return {files_of(wide_table(version == FileVersion::V2_1), version)};

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "tamber-core/row_ids.pb.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
@@ -55,17 +56,22 @@ void change_bytes(std::string& bytes, const std::string& other, Random& random) 
 
 void change_message(Message& message, Random& random);
 
+template <class T>
+std::string changed(std::string_view bytes, Random& random) {
+  T message;
+  if (!message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))) return std::string(bytes);
+  change_message(message, random);
+  return message.SerializeAsString();
+}
+
 // Pages are described by messages that others hold as bytes, with their type beside them.
-void change_typed(std::string& bytes, Random& random) {
+std::string changed_typed(const std::string& bytes, Random& random) {
   file::TypedMessage typed;
-  if (!typed.ParseFromString(bytes) || typed.type_url().empty()) return change_bytes(bytes, "", random);
-  auto* type = google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(typed.type_url().substr(1));
-  if (!type) return;
-  std::unique_ptr<Message> inner(google::protobuf::MessageFactory::generated_factory()->GetPrototype(type)->New());
-  if (!inner->ParseFromString(typed.value())) return;
-  change_message(*inner, random);
-  typed.set_value(inner->SerializeAsString());
-  bytes = typed.SerializeAsString();
+  if (!typed.ParseFromString(bytes)) return bytes;
+  bool is_layout = typed.type_url().ends_with("PageLayout");
+  typed.set_value(is_layout ? changed<encodings::PageLayout>(typed.value(), random)
+                            : changed<encodings::ArrayEncoding>(typed.value(), random));
+  return typed.SerializeAsString();
 }
 
 void change_field(Message& message, const FieldDescriptor* field, Random& random) {
@@ -105,8 +111,9 @@ void change_field(Message& message, const FieldDescriptor* field, Random& random
                  &Reflection::SetRepeatedEnumValue, [&](int value) { return value ^ static_cast<int>(random() % 4); });
     case FieldDescriptor::CPPTYPE_STRING: {
       auto change = [&](std::string text) {
-        field->containing_type() == file::Encoding::Direct::descriptor() ? change_typed(text, random)
-                                                                         : change_bytes(text, "", random);
+        if (field->containing_type() == file::Encoding::Direct::descriptor()) return changed_typed(text, random);
+        if (field->name() == "inline_row_ids" && random() % 2) return changed<ids::RowIdSequence>(text, random);
+        change_bytes(text, "", random);
         return text;
       };
       return set(&Reflection::GetString, &Reflection::SetString, &Reflection::GetRepeatedString,
@@ -134,14 +141,6 @@ void change_message(Message& message, Random& random) {
   }
   const FieldDescriptor* field = fields[below(fields.size(), random)];
   random() % 16 ? change_field(message, field, random) : access->ClearField(&message, field);
-}
-
-template <class T>
-std::string changed(std::string_view bytes, Random& random) {
-  T message;
-  if (!message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))) return std::string(bytes);
-  change_message(message, random);
-  return message.SerializeAsString();
 }
 
 std::string_view part(std::string_view bytes, uint64_t position, uint64_t size) {

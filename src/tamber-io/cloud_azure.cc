@@ -137,8 +137,8 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
   } else {
     cloud.sign = bearer(managed_identity(settings));
   }
-  return std::make_shared<const ObjectStore>(
-      make_azure_store(std::move(url), std::move(source_query), std::move(cloud)), options);
+  AzureOptions container{std::move(url), std::move(source_query), settings.get("default_content_type").value_or("")};
+  return std::make_shared<const ObjectStore>(make_azure_store(std::move(container), std::move(cloud)), options);
 }
 
 }  // namespace tamber

@@ -29,14 +29,15 @@ constexpr ListingNames kNames{.query = "restype=container&comp=list",
 
 class AzureStore final : public CloudClient {
  public:
-  AzureStore(std::string url, std::string source_query, CloudOptions cloud)
-      : CloudClient(std::move(cloud), kNames), url_(std::move(url)), source_query_(std::move(source_query)) {}
+  AzureStore(AzureOptions options, CloudOptions cloud)
+      : CloudClient(std::move(cloud), kNames), options_(std::move(options)) {}
 
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
     if (path.is_root()) return fail(kInvalidPath, "", "an object needs a name");
     HttpRequest put = request("PUT", path);
     put.body = bytes.bytes();
     put.headers.emplace_back("x-ms-blob-type", "BlockBlob");
+    add_type(put);
     if (if_exists == IfExists::Fail) put.headers.emplace_back("If-None-Match", "*");
     return plain_etag(TRY(send(path, put)).header("etag"));
   }
@@ -48,7 +49,7 @@ class AzureStore final : public CloudClient {
 
   Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
     HttpRequest copy = request("PUT", to);
-    copy.headers.emplace_back("x-ms-copy-source", request("GET", from).url + source_query_);
+    copy.headers.emplace_back("x-ms-copy-source", request("GET", from).url + options_.source_query);
     if (if_exists == IfExists::Fail) copy.headers.emplace_back("If-None-Match", "*");
     auto response = TRY(send(to, copy));
     // Copies within one account are usually done at once.
@@ -84,6 +85,7 @@ class AzureStore final : public CloudClient {
       HttpRequest finish = store_.request("PUT", path_, "comp=blocklist");
       finish.headers.emplace_back("Content-Type", "application/xml");
       finish.body = bytes_of(list);
+      store_.add_type(finish);
       return plain_etag(TRY(store_.send(path_, finish)).header("etag"));
     }
 
@@ -103,13 +105,17 @@ class AzureStore final : public CloudClient {
 
   HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const override {
     HttpRequest request{.method = std::move(method),
-                        .url = url_ + (path.is_root() ? "" : "/") + percent_encode(path.text(), true),
+                        .url = options_.url + (path.is_root() ? "" : "/") + percent_encode(path.text(), true),
                         .headers = {{"x-ms-version", "2021-12-02"}}};
     if (!query.empty()) request.url += "?" + query;
     return request;
   }
 
-  const std::string url_, source_query_;
+  void add_type(HttpRequest& request) const {
+    if (!options_.content_type.empty()) request.headers.emplace_back("x-ms-blob-content-type", options_.content_type);
+  }
+
+  const AzureOptions options_;
 };
 
 std::string http_date() {
@@ -172,8 +178,8 @@ SignRequest azure_shared_access(std::string query) {
   };
 }
 
-std::shared_ptr<StoreClient> make_azure_store(std::string url, std::string source_query, CloudOptions cloud) {
-  return std::make_shared<AzureStore>(std::move(url), std::move(source_query), std::move(cloud));
+std::shared_ptr<StoreClient> make_azure_store(AzureOptions options, CloudOptions cloud) {
+  return std::make_shared<AzureStore>(std::move(options), std::move(cloud));
 }
 
 }  // namespace tamber::platform

@@ -5,9 +5,12 @@
 
 namespace tamber::platform {
 
-// `url` is the container's, without a "/" at its end. The source of a copy is named by its URL and `source_query`: "?"
-// and a shared access signature, if that is how requests are signed.
-std::shared_ptr<StoreClient> make_azure_store(std::string url, std::string source_query, CloudOptions cloud);
+struct AzureOptions {
+  std::string url;                // of the container: no "/" at its end
+  std::string source_query = {};  // what the source of a copy is named with: "?" and a shared access signature
+  std::string content_type = {};  // of new objects; empty: the store's own
+};
+std::shared_ptr<StoreClient> make_azure_store(AzureOptions options, CloudOptions cloud);
 
 // Signs with the account's key, which is in Base64.
 Result<SignRequest> azure_shared_key(std::string account, std::string_view key);

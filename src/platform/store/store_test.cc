@@ -93,7 +93,7 @@ std::shared_ptr<StoreClient> make_store(const std::string& kind) {
   CloudOptions cloud{.http = {.allow_http = true}, .retries = {.most = 5}};
   if (kind == "Azure") {
     cloud.sign = azure_shared_key("devstoreaccount1", *environment("TAMBER_TEST_KEY")).value();
-    return make_azure_store(cloud_url(), "", cloud);
+    return make_azure_store({.url = cloud_url()}, cloud);
   }
   cloud.sign = [](HttpRequest& request) -> Result<> {
     sign_aws(request, {"S3RVER", "S3RVER"}, "us-east-1", "s3", to_hex(sha256(request.body)),
