@@ -8,7 +8,8 @@ Result<RowIdIndex> RowIdIndex::make(Fragments fragments) {
     ids->for_each_run([&, fragment = fragment](uint64_t id, uint32_t row, uint64_t count) {
       index.runs_.push_back({id, row_address(fragment, row), count});
     });
-  std::ranges::sort(index.runs_, {}, &Run::id);
+  // Few rows leave their order, and there may be millions of runs.
+  if (!std::ranges::is_sorted(index.runs_, {}, &Run::id)) std::ranges::sort(index.runs_, {}, &Run::id);
   auto overlap = [](const Run& left, const Run& right) { return right.id - left.id < left.count; };
   if (std::ranges::adjacent_find(index.runs_, overlap) != index.runs_.end())
     return fail(kNotSupported, "Overlapping ranges are not yet supported");

@@ -1,7 +1,5 @@
 // Tables whose rows keep their ids, beside others that hold the same rows.
 
-#include "tamber/dataset/row_ids.h"
-
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -9,8 +7,8 @@
 
 #include "platform/arrow/text.h"
 #include "tamber-core/projection.h"
+#include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
-#include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -89,106 +87,121 @@ std::vector<Scanner> questions(const Dataset& table, std::mt19937 random) {
   return questions;
 }
 
-// Whatever happens to a table, ids change no answer but the column that shows them, and that one tells every row.
+// What may happen to a table, the same for each that it is made on.
+struct Changes {
+  std::mt19937 random;
+  int32_t next_key = 0;
+
+  using Change = std::function<Result<Dataset>(const Dataset&)>;
+  struct Next {
+    Change make;
+    bool rows_anew = false;  // rows may be written anew, and get new ids
+  };
+
+  // So many new rows, and others in place of some that there may be.
+  RecordBatch rows(int added, int replaced = 0) {
+    std::vector<int32_t> keys(added);
+    std::ranges::generate(keys, [&] { return next_key++; });
+    for (int i = 0; i < replaced; ++i)
+      if (auto key = static_cast<int32_t>(random() % next_key); !std::ranges::count(keys, key)) keys.push_back(key);
+    return parse_batch(columns(), rows_text(random, keys)).value();
+  }
+
+  Next next(uint64_t version) {
+    std::string where = fmt::format("n = {} AND key % 3 = {}", random() % 10, random() % 3);
+    auto add = [&](WriteMode mode) -> Change {
+      return [=, batch = rows(30)](const Dataset& table) {
+        return insert(table, *stream_of(columns(), {batch}), {.mode = mode, .limits = {.max_rows = 25}});
+      };
+    };
+    auto merge = [](RecordBatch batch) -> Change {
+      return [=](const Dataset& table) -> Result<Dataset> {
+        return TRY(merge_insert(table, batch.schema, {batch}, {.on = {"key"}, .update = true})).dataset;
+      };
+    };
+    switch (random() % 14) {
+      case 0:
+      case 1: return {add(WriteMode::Append)};
+      case 2: return {random() % 4 ? add(WriteMode::Append) : add(WriteMode::Overwrite), true};
+      case 3: return {[=](const Dataset& table) { return delete_rows(table, where); }};
+      case 4:
+        // By what users see: an id each.
+        return {[key = random() % next_key](const Dataset& table) -> Result<Dataset> {
+          auto found = rows_of({.dataset = table, .filter = fmt::format("key = {}", key)});
+          return delete_rows(table, found.empty() ? "false" : fmt::format("_rowid = {}", found[0].id));
+        }};
+      case 5:
+        return {[=](const Dataset& table) -> Result<Dataset> {
+                  std::pair<std::string, std::string> change{"n", "(n + 1) % 10"};
+                  return TRY(update_rows(table, where, {&change, 1})).dataset;
+                },
+                true};
+      case 6: return {merge(rows(5, 20)), true};
+      case 7: return {merge(rows(2, 20).project(std::vector<size_t>{0, 1}))};
+      case 8:
+        return {[old = 1 + random() % version](const Dataset& table) {
+                  return commit(table, {table.version(), op::Restore{old}});
+                },
+                true};
+      default: {
+        VectorParams flat{.distance = DistanceType::L2, .codes = VectorParams::Codes::Flat, .partitions = 3};
+        IndexRequest kinds[] = {{.column = "key"},
+                                {.column = "n", .kind = "Bitmap"},
+                                {.column = "text", .kind = "Inverted"},
+                                {.column = "text", .kind = "NGram", .name = "grams"},
+                                {.column = "vector", .kind = "Vector", .params = flat}};
+        IndexRequest request = kinds[random() % 5];
+        request.replace = true;
+        return {[=](const Dataset& table) { return create_index(table, request); }};
+      }
+    }
+  }
+};
+
+// Ids change no answer but the column that shows them, and that one tells every row from all others that ever were.
 TEST(StableRowIds, ChangeNothingElse) {
-  std::mt19937 random(7);
-  for (int round = 0; round < 5; ++round) {
-    int32_t next_key = 0;
-    auto new_rows = [&](int count, int known) {
-      std::vector<int32_t> keys(count);
-      std::ranges::generate(keys, [&] { return next_key++; });
-      for (int i = 0; i < known && next_key > 0; ++i) {
-        auto key = static_cast<int32_t>(random() % next_key);
-        if (std::ranges::find(keys, key) == keys.end()) keys.push_back(key);
-      }
-      return parse_batch(columns(), rows_text(random, keys)).value();
+  for (uint32_t round = 0; round < 5; ++round) {
+    Changes changes{std::mt19937(round)};
+    RecordBatch first = changes.rows(60);
+    auto create = [&](bool stable) {
+      return insert("memory:///" + make_uuid_text(), *stream_of(columns(), {first}),
+                    {.limits = {.max_rows = 40}, .stable_row_ids = stable})
+          .value();
     };
-    RecordBatch first = new_rows(60, 0);
-    std::vector<Dataset> tables;
-    for (bool stable : {false, true})
-      tables.push_back(insert("memory:///" + make_uuid_text(), *stream_of(columns(), {first}),
-                              {.limits = {.max_rows = 40}, .stable_row_ids = stable})
-                           .value());
-    auto both = [&](auto&& change) {
-      for (Dataset& table : tables) {
-        auto changed = change(table);
-        ASSERT_TRUE(changed) << changed.error().display();
-        table = *std::move(changed);
-      }
-    };
+    Dataset plain = create(false), table = create(true);
     std::map<int32_t, Row> known;
-    for (int step = 0; step < 14; ++step) {
-      std::string where = fmt::format("n = {} AND key % 3 = {}", random() % 10, random() % 3);
-      switch (random() % 9) {
-        case 0:
-          both([&, rows = new_rows(30, 0)](const Dataset& table) {
-            return insert(table, *stream_of(columns(), {rows}),
-                          {.mode = WriteMode::Append, .limits = {.max_rows = 25}});
-          });
-          break;
-        case 1: both([&](const Dataset& table) { return delete_rows(table, where); }); break;
-        case 2: {
-          // By what users see: an id each.
-          int32_t key = static_cast<int32_t>(random() % next_key);
-          both([&](const Dataset& table) -> Result<Dataset> {
-            auto rows = rows_of({.dataset = table, .filter = fmt::format("key = {}", key)});
-            return rows.empty() ? table : delete_rows(table, fmt::format("_rowid = {}", rows[0].id));
-          });
-          break;
-        }
-        case 3:
-          both([&](const Dataset& table) -> Result<Dataset> {
-            std::pair<std::string, std::string> change{"n", "(n + 1) % 10"};
-            return TRY(update_rows(table, where, {&change, 1})).dataset;
-          });
-          break;
-        case 4:
-          both([&, rows = new_rows(5, 20)](const Dataset& table) -> Result<Dataset> {
-            return TRY(merge_insert(table, columns(), {rows}, {.on = {"key"}, .update = true})).dataset;
-          });
-          break;
-        case 5:
-          both([&, rows = new_rows(2, 20).project(std::vector<size_t>{0, 1})](const Dataset& table) -> Result<Dataset> {
-            return TRY(merge_insert(table, rows.schema, {rows}, {.on = {"key"}, .update = true})).dataset;
-          });
-          break;
-        default: {
-          VectorParams flat{.distance = DistanceType::L2, .codes = VectorParams::Codes::Flat, .partitions = 3};
-          IndexRequest kinds[] = {{.column = "key"},
-                                  {.column = "n", .kind = "Bitmap"},
-                                  {.column = "text", .kind = "Inverted"},
-                                  {.column = "text", .kind = "NGram", .name = "grams"},
-                                  {.column = "vector", .kind = "Vector", .params = flat}};
-          IndexRequest request = kinds[random() % 5];
-          request.replace = true;
-          both([&](const Dataset& table) { return create_index(table, request); });
-        }
-      }
-      auto plain = questions(tables[0], random), stable = questions(tables[1], random);
-      random.discard(50);
-      ASSERT_EQ(plain.size(), stable.size());
-      for (size_t i = 0; i < plain.size(); ++i) {
-        SCOPED_TRACE(fmt::format("round {} step {} question {}", round, step, i));
-        plain[i].with_row_address = stable[i].with_row_address = true;
-        EXPECT_EQ(answer(plain[i]), answer(stable[i]));
+    std::map<uint64_t, int32_t> owners;  // of all ids
+    for (int step = 0; step < 16; ++step) {
+      SCOPED_TRACE(fmt::format("round {} step {}", round, step));
+      auto change = changes.next(table.version());
+      for (Dataset* one : {&plain, &table}) {
+        auto changed = change.make(*one);
+        ASSERT_TRUE(changed) << changed.error().display();
+        *one = *std::move(changed);
       }
 
       std::map<int32_t, Row> now;
-      std::set<uint64_t> ids;
-      for (Row row : rows_of({tables[1]})) {
-        now[row.key] = row;
-        EXPECT_TRUE(ids.insert(row.id).second);
+      for (Row row : rows_of({table})) {
+        EXPECT_EQ(owners.emplace(row.id, row.key).first->second, row.key);
         auto before = known.find(row.key);
-        if (before == known.end()) continue;
-        EXPECT_EQ(before->second.address == row.address, before->second.id == row.id);
+        EXPECT_TRUE(before == known.end() || before->second.id == row.id || change.rows_anew);
+        EXPECT_TRUE(now.emplace(row.key, row).second);
       }
       known = std::move(now);
-      for (const Scanner& scanner : stable)
-        for (Row row : rows_of(scanner)) EXPECT_EQ(row.id, known.at(row.key).id);
-      auto some = std::next(known.begin(), static_cast<ptrdiff_t>(random() % known.size()))->second;
-      auto found = rows_of({.dataset = tables[1], .filter = fmt::format("_rowid = {}", some.id)});
-      ASSERT_EQ(found.size(), 1u);
-      EXPECT_EQ(found[0].key, some.key);
+
+      auto asked = questions(plain, changes.random), same = questions(table, changes.random);
+      for (size_t i = 0; i < asked.size(); ++i) {
+        SCOPED_TRACE(fmt::format("question {}", i));
+        asked[i].with_row_address = same[i].with_row_address = true;
+        EXPECT_EQ(answer(asked[i]), answer(same[i]));
+        for (Row row : rows_of(same[i])) EXPECT_EQ(row.id, known.at(row.key).id);
+      }
+      for (auto [key, row] : known) {
+        if (changes.random() % 20) continue;
+        auto found = rows_of({.dataset = table, .filter = fmt::format("_rowid = {}", row.id)});
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(found[0].key, key);
+      }
     }
   }
 }
