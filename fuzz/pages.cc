@@ -37,7 +37,7 @@ std::vector<Files> pages_of(const RecordBatch& rows) {
             files[path(std::string(1, static_cast<char>('a' + buffer)))] += piece.text();
         return {};
       };
-      auto writer = format.write(fields, {1 << 20, 1 << 20});
+      auto writer = format.write(fields, {1 << 20, 1 << 20}, [](const Buffer&) { return 0; });
       EXPECT_TRUE(writer->write({{rows.columns[i]}}, add));
       EXPECT_TRUE(writer->finish(add));
       all.push_back(std::move(files));
@@ -56,7 +56,7 @@ void read_pages(const Files& files) {
   Schema schema = Schema::from_arrow(*columns->schema()).value();
   const FileFormat& format = **find_format(*parse_file_version(version));
 
-  std::vector<std::vector<PageRecord>> pages;
+  std::vector<ColumnRecord> pages;
   FieldColumns column_of;
   MutableBuffer object;
   uint64_t num_rows = UINT64_MAX;
@@ -79,7 +79,7 @@ void read_pages(const Files& files) {
     // Columns of structs and lists may come before those of their members.
     if (column_of.empty()) num_rows = page.num_rows;
     column_of.emplace(field->id, column_of.size());
-    pages.push_back({std::move(page)});
+    pages.push_back({.pages = {std::move(page)}});
   }
   auto reader = format.read(schema, std::move(pages));
   if (!reader || num_rows == 0) return;

@@ -182,7 +182,7 @@ class Inspector {
   }
 
   void index(const Dataset& table, const IndexMetadata& record) {
-    const IndexKind* kind = kind_of(record);
+    const IndexKind* kind = kind_of(table, record);
     std::vector<std::string> columns;
     for (int32_t id : record.fields) {
       const Field* field = table.schema()->field(id);
@@ -214,13 +214,10 @@ class Inspector {
   }
 
   Result<> vectors(const IndexFolder& folder) {
-    auto index = TRY(VectorReader::open(folder));
-    std::vector<uint64_t> sizes;
-    for (size_t i = 0; i < index.model().centroids->length; ++i) {
-      sizes.push_back(index.size(i));
-      TRY(index.read(i));
-    }
-    line("  {}, partitions: {}", type_name(index.model().params), sizes_text(sizes));
+    auto index = TRY(VectorFiles::open(folder));
+    for (size_t i = 0; i < index.lengths.size(); ++i) TRY(index.read(i));
+    line("  {}, partitions: {}", type_name(index.model.params),
+         sizes_text({index.lengths.begin(), index.lengths.end()}));
     return {};
   }
 
