@@ -38,7 +38,7 @@ TEST(ProjectionPlan, ComputesFromWhatItReads) {
 }
 
 TEST(ProjectionPlan, TurnsVectorsIntoHalves) {
-  auto vectors = [](const TypePtr& item) { return fixed_size_list(field("x", item, false), 2); };
+  auto vectors = [](const TypePtr& item) { return fixed_size_list(item_field(item), 2); };
   auto schema = *Schema::from_arrow(*platform::schema({field("v", vectors(float32())), field("d", float64())}));
   auto plan = *ProjectionPlan::parse(schema, Columns{{"h", "_cast_list_f16(v)"}});
   auto batch = *parse_batch(plan.physical_schema->to_arrow(), R"([{"v":[1, 2049]}, {"v":null}])");
