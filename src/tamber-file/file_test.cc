@@ -408,6 +408,11 @@ bool read_what_is_left(std::string_view bytes) {
   file.store->put(file.path, Buffer::copy_of(bytes)).value();
   auto reader = file.open();
   if (!reader) return false;
+  auto statistics = reader->open_statistics();
+  if (statistics && *statistics) {
+    auto known = (*statistics)->read_all({}, FileProjection::whole(*(*statistics)->metadata()));
+    for (size_t i = 0; known && i < known->columns.size(); ++i) EXPECT_TRUE(check(*known->columns[i], false));
+  }
   auto projection = FileProjection::whole(*reader->metadata());
   for (const auto& rows : {RowSelection(), RowSelection::offsets({100, 3, 3, 64})}) {
     auto read = reader->read(rows, 50, projection);

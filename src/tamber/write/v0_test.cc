@@ -7,6 +7,8 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
+#include "tamber-file/v0/file.pb.h"
+#include "tamber-io/messages.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
@@ -209,6 +211,61 @@ TEST(OldTables, WritersAddValuesAtTheSameTime) {
   EXPECT_TRUE(other.error().is(kRetryableCommitConflict)) << other.error().display();
   table = add(table.latest().value(), R"([{"c": "d"}, {"c": "b"}])").value();
   EXPECT_EQ(to_json(read({table})), R"([{"c":"a"},{"c":null},{"c":"b"},{"c":"a"},{"c":"d"},{"c":"b"}])");
+}
+
+// Bytes with a message in place of what follows a position, and a footer that tells where it begins.
+Buffer with_end(const Buffer& bytes, uint64_t position, const google::protobuf::MessageLite& message) {
+  MutableBuffer result;
+  result.append(bytes.data(), position);
+  result.append_value(static_cast<uint32_t>(message.ByteSizeLong()));
+  result.append(message.SerializeAsString());
+  result.append_value(position);
+  result.append_value(uint16_t(0));
+  result.append_value(uint16_t(1));
+  result.append("TMBR");
+  return std::move(result).freeze();
+}
+
+// The first writers recorded next to nothing: no sizes, no numbers of rows, not even their own name; and their data
+// files had neither statistics nor a schema.
+TEST(OldTables, ThoseOfTheFirstWritersOpenAndChange) {
+  std::mt19937 random(6);
+  RecordBatch rows = make_rows(0, 3000, random).project(std::vector<size_t>{0, 1, 3, 5, 6});
+  auto stream = stream_of(rows.schema, {rows});
+  Dataset table = insert("memory:///first", *stream, {.version = FileVersion::Legacy}).value();
+  const ObjectStore& store = *table.store();
+  table::Manifest manifest = to_message(*table.manifest());
+  manifest.set_version(2);
+  manifest.clear_writer_version();
+  manifest.clear_data_format();
+  manifest.clear_transaction_file();
+  manifest.clear_max_fragment_id();
+  for (auto& fragment : *manifest.mutable_fragments()) {
+    fragment.clear_physical_rows();
+    for (auto& file : *fragment.mutable_files()) {
+      file.clear_file_size_bytes();
+      file.set_file_minor_version(0);
+      StorePath path = table.base().child("data").child(file.path());
+      Buffer bytes = store.read(path).value();
+      uint64_t position = read_metadata_offset(bytes.bytes()).value();
+      auto metadata = read_message<file::v0::Metadata>(bytes.slice(position).bytes()).value();
+      metadata.clear_manifest_position();
+      metadata.clear_statistics();
+      store.put(path, with_end(bytes, position, metadata)).value();
+    }
+  }
+  store.put(manifest_path(table.base(), 2, table.location().scheme), with_end({}, 0, manifest)).value();
+
+  table = table.latest().value();
+  ASSERT_EQ(table.version(), 2u);
+  RecordBatch back = read({table});
+  for (size_t i = 0; i < rows.columns.size(); ++i) EXPECT_TRUE(equal(*back.columns[i], *rows.columns[i])) << i;
+  EXPECT_EQ((Scanner{.dataset = table, .filter = "id >= 1000 AND p.day < 400"}.count().value()), 1800u);
+  auto more = stream_of(rows.schema, {rows.slice(0, 10)});
+  table = insert(table, *more, {.mode = WriteMode::Append}).value();
+  table = delete_rows(table, "id < 5").value();
+  EXPECT_EQ(table.count_rows().value(), 3000u);
+  EXPECT_EQ(table.manifest()->fragments->front().physical_rows, 3000u);
 }
 
 }  // namespace
