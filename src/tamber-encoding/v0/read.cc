@@ -166,6 +166,16 @@ class Reader : public ColumnReader {
   uint64_t file_size_;
 };
 
+Result<> check_storable(const Schema& schema) {
+  for (const Field* field : schema.all_fields())
+    if (field->metadata.contains("tamber-encoding:blob"))
+      return fail(kNotSupported,
+                  fmt::format("column \"{}\": files of version 0.x have no place for values beside their "
+                              "pages",
+                              field->name));
+  return check_types(schema);
+}
+
 }  // namespace
 
 PageTable::Page PageTable::find(uint32_t column, size_t batch) const {
@@ -182,7 +192,7 @@ std::unique_ptr<ColumnReader> read_pages(PageTable table, uint64_t file_size) {
 
 constinit const FileFormat kFormat{
     .page_type = {},
-    .check_storable = check_types,
+    .check_storable = check_storable,
     .columns =
         [](const Schema& schema) {
           auto fields = schema.all_fields();

@@ -193,6 +193,8 @@ TEST(OldTables, RefuseWhatTheyCannotKeep) {
     ASSERT_FALSE(made) << rows;
     EXPECT_TRUE(made.error().message().contains("has nulls")) << made.error().display();
   }
+  auto stream = stream_of(schema({field("b", large_binary(), true, {{"tamber-encoding:blob", "true"}})}), {});
+  EXPECT_FALSE(insert("memory:///refused", *stream, {.version = FileVersion::Legacy}));
 }
 
 // Each column has one dictionary for the whole table, whose keys must not come to stand for two values.
