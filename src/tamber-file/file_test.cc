@@ -91,7 +91,10 @@ ArrayPtr random_column(const TypePtr& type, size_t rows, std::mt19937& random, F
   return nullptr;
 }
 
-ArrowSchemaPtr all_types() {
+ArrowSchemaPtr all_types(FileVersion version) {
+  // Version 0.x has no place for values beside their pages.
+  Metadata beside;
+  if (version != FileVersion::Legacy) beside.emplace("tamber-encoding:blob", "");
   auto inner = struct_type({field("name", utf8()), field("scores", list(item_field(float32())))});
   return schema({field("bool", boolean()),
                  field("i8", int8()),
@@ -106,7 +109,7 @@ ArrowSchemaPtr all_types() {
                  field("large", large_utf8()),
                  field("bytes", binary()),
                  field("packed", binary(), true, {{"tamber-encoding:compression", "zstd"}}),
-                 field("photo", large_binary(), true, {{"tamber-encoding:blob", ""}}),
+                 field("photo", large_binary(), true, std::move(beside)),
                  field("vector", fixed_size_list(item_field(float32()), 3)),
                  field("flags", fixed_size_list(item_field(boolean()), 2)),
                  field("nothing", null_type()),
@@ -130,7 +133,7 @@ class Versions : public testing::TestWithParam<FileVersion> {};
 INSTANTIATE_TEST_SUITE_P(File, Versions, testing::Values(FileVersion::V2_0, FileVersion::V2_1), name_of);
 
 TEST_P(AllVersions, EveryTypeComesBackHoweverItIsRead) {
-  auto schema = all_types();
+  auto schema = all_types(GetParam());
   std::mt19937 random(3);
   std::vector<RecordBatch> batches;
   for (size_t rows : {700, 1, 0, 1500, 64}) {
@@ -396,7 +399,7 @@ TEST(File, OtherFilesAreToldByName) {
 }
 
 RecordBatch some_rows(std::mt19937& random, FileVersion version) {
-  RecordBatch batch{all_types(), 130, {}};
+  RecordBatch batch{all_types(version), 130, {}};
   for (const auto& field : batch.schema->fields)
     batch.columns.push_back(random_column(field->type, 130, random, version));
   return batch;

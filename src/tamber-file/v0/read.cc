@@ -14,6 +14,7 @@ namespace {
 
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 
+// Parts of a file whose last bytes are at hand.
 class End {
  public:
   End(const FileScheduler& file, const Buffer& tail) : file_(file), tail_(tail), begin_(file.size() - tail.size()) {}
@@ -28,7 +29,8 @@ class End {
   Result<Buffer> read(uint64_t position, uint64_t size) const {
     if (position > file_.size()) return damaged("the table of its pages lies outside of the file");
     size = std::min(size, file_.size() - position);
-    if (position >= begin_) return tail_.slice(position - begin_, size);
+    // Who keeps the table should not keep all of the tail.
+    if (position >= begin_) return Buffer::copy_of(tail_.slice(position - begin_, size).bytes());
     return file_.read({position, position + size});
   }
 
