@@ -3,6 +3,7 @@
 #include <google/protobuf/message.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
 
 #include "platform/arrow/compute.h"
@@ -15,6 +16,7 @@
 #include "tamber-file/layout.h"
 #include "tamber-file/reader.h"
 #include "tamber-file/writer.h"
+#include "tamber-io/testing.h"
 
 namespace tamber {
 namespace {
@@ -429,6 +431,23 @@ bool read_what_is_left(std::string_view bytes) {
     }
   }
   return true;
+}
+
+// Files of version 0.x have a small page for each column and batch. Over a network, neighbours come together.
+TEST(File, ManySmallPagesAreFewRequests) {
+  std::mt19937 random(8);
+  auto client = std::make_shared<TestStore>();
+  TestFile file{std::make_shared<ObjectStore>(client, StoreOptions{.block_size = 4096})};
+  RecordBatch rows = some_rows(random, FileVersion::Legacy);
+  file.write(rows.schema, {{rows}}, {.version = FileVersion::Legacy, .batch_rows = {5}}).value();
+  auto reader = file.open().value();
+  std::atomic<int> requests = 0;
+  client->before_read = [&](const StorePath&, ByteRange) { ++requests; };
+  auto back = reader.read_all({}, FileProjection::whole(*reader.metadata())).value();
+  for (size_t i = 0; i < rows.columns.size(); ++i)
+    EXPECT_TRUE(equal(*back.columns[i], *rows.columns[i])) << rows.schema->fields[i]->name;
+  EXPECT_GT(requests, 0);
+  EXPECT_LE(requests, 4) << "lists of texts need one read after the other";
 }
 
 TEST_P(AllVersions, DamageGivesAnErrorOrSoundData) {
