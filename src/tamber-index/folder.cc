@@ -4,7 +4,6 @@ namespace tamber {
 
 Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema& columns,
                                        FileWriterOptions options) const {
-  options.version = FileVersion::V2_0;
   return FileWriter::create(store->create(path.child(name)), TRY(Schema::from_arrow(columns)), options);
 }
 

@@ -6,7 +6,8 @@
 
 namespace tamber {
 
-// The folder of one index. Its files are data files of version 2.0, whatever the table's are. A value, cheap to copy.
+// The folder of one index. Its files are data files of version 2.0, whatever the table's are, but for those of indexes
+// that are older than that. A value, cheap to copy.
 struct IndexFolder {
   ObjectStorePtr store;
   StorePath path;

@@ -158,8 +158,8 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
                                          to_text(params.distance)));
   if (params.codes == CodeKind::Flat && vectors.item->id == TypeId::Int8)
     return fail(kIndexError, "Build Vector Index: invalid data type: Int8");
-  if (params.older_files && (params.codes != CodeKind::Product || params.graph))
-    return fail(kIndexError, "Build Vector Index: only product-quantized vectors can be written for first versions");
+  if (params.older_files && params.codes == CodeKind::Flat)
+    return fail(kIndexError, "Build Vector Index: older files have only quantized vectors");
   if (params.codes == CodeKind::Scalar && !params.graph)
     return fail(kIndexError, "Build Vector Index: scalar-quantized vectors need a graph");
   if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
@@ -172,47 +172,70 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
     if (params.bits != 4 && params.bits != 8)
       return fail(kIndexError, fmt::format("ProductQuantization: num_bits {} not supported", params.bits));
   }
+  // Bytes of numbers are indexed as singles.
+  TypePtr item = vectors.item->id == TypeId::Int8 ? float32() : vectors.item;
+  auto fits = [&](const ArrayPtr& given, size_t count) {
+    return !given || (given->type->id == TypeId::FixedSizeList && *given->type->item()->type == *item &&
+                      size_t(given->type->size) == vectors.dimension && given->length == count &&
+                      given->null_count() + given->children[0]->null_count() == 0);
+  };
+  bool words_fit = params.codes != CodeKind::Product || fits(params.codebook, size_t(1) << params.bits);
+  if (!fits(params.centroids, params.partitions) || !words_fit)
+    return fail(kIndexError, fmt::format("Build Vector Index: the given centroids or words do not fit vectors of {} {}",
+                                         vectors.dimension, item->display()));
   return {};
 }
 
+Result<ArrayPtr> learn_centroids(const Buffer& vectors, const TypePtr& item, size_t dimension,
+                                 const VectorParams& params) {
+  size_t width = dimension * singles_per_item(item->id);
+  auto clusters = TRY(train_kmeans(spread(vectors, width, size_t(params.partitions) * params.sample_rate).as<float>(),
+                                   width, {.clusters = params.partitions, .max_iterations = params.iterations}));
+  return make_vectors(from_singles(clusters.centroids, item), static_cast<int32_t>(dimension));
+}
+
+Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model) {
+  const VectorParams& params = model.params;
+  size_t dimension = model.dimension();
+  Buffer some = spread(vectors, dimension, (size_t(1) << params.bits) * 256);
+  if (params.distance != DistanceType::Dot) {
+    size_t count = some.size() / sizeof(float) / dimension;
+    std::vector<uint32_t> partitions(count);
+    std::vector<float> distances(count);
+    model.partitions->nearest(some.as<float>().data(), count, dimension, partitions.data(), distances.data());
+    MutableBuffer rest(some.size());
+    subtract_middles(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
+    some = std::move(rest).freeze();
+  }
+  auto words = TRY(train_words(some.as<float>(), dimension, {params.sub_vectors, params.bits}));
+  return make_vectors(from_singles(words, model.item()), static_cast<int32_t>(dimension));
+}
+
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
-  size_t for_centroids = size_t(params.partitions) * params.sample_rate;
-  bool quantized = params.codes != CodeKind::Flat;
+  size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * params.sample_rate;
+  bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   auto sample =
       TRY(rows.sample(std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0))));
   ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;
   sample = nullptr;
   const Array& items = *vectors->children[0];
-  size_t dimension = vectors->type->size, width = dimension * singles_per_item(items.type->id);
-  if (vectors->length < params.partitions)
+  size_t dimension = vectors->type->size;
+  if (!params.centroids && vectors->length < params.partitions)
     return fail(kIndexError,
                 fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
                             params.partitions, vectors->length, vectors->length));
   Buffer singles = to_singles(items);
-  auto clusters = TRY(train_kmeans(spread(singles, width, for_centroids).as<float>(), width,
-                                   {.clusters = params.partitions, .max_iterations = params.iterations}));
-  auto centroids = TRY(make_vectors(from_singles(clusters.centroids, items.type), static_cast<int32_t>(dimension)));
+  ArrayPtr centroids =
+      params.centroids ? params.centroids : TRY(learn_centroids(singles, items.type, dimension, params));
   auto model = TRY(VectorModel::make(params, std::move(centroids)));
   if (params.codes == CodeKind::Flat) {
     model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
   } else if (params.codes == CodeKind::Scalar) {
     model.quantizer = TRY(scalar_quantizer(params.distance, items.type, dimension, TRY(find_bounds(items))));
   } else {
-    Buffer some = spread(singles, dimension, (size_t(1) << params.bits) * 256);
-    if (params.distance != DistanceType::Dot) {
-      size_t count = some.size() / sizeof(float) / dimension;
-      std::vector<uint32_t> partitions(count);
-      std::vector<float> distances(count);
-      model.partitions->nearest(some.as<float>().data(), count, dimension, partitions.data(), distances.data());
-      MutableBuffer rest(some.size());
-      subtract_middles(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
-      some = std::move(rest).freeze();
-    }
-    ProductParams product{params.sub_vectors, params.bits};
-    auto words = TRY(train_words(some.as<float>(), dimension, product));
-    auto codebook = TRY(make_vectors(from_singles(words, items.type), static_cast<int32_t>(dimension)));
-    model.quantizer =
-        TRY(product_quantizer(params.distance, items.type, dimension, product, std::move(codebook), model.partitions));
+    ArrayPtr codebook = params.codebook ? params.codebook : TRY(learn_codebook(singles, model));
+    model.quantizer = TRY(product_quantizer(params.distance, items.type, dimension, {params.sub_vectors, params.bits},
+                                            std::move(codebook), model.partitions));
   }
   return model;
 }

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
@@ -13,6 +12,8 @@
 #include "tamber-index/vector/scalar.h"
 #include "tamber-index/vector/single_file.h"
 #include "tamber-index/vector/tensor.h"
+#include "tamber-io/messages.h"
+#include "tamber-io/scheduler.h"
 
 namespace tamber {
 namespace {
@@ -23,6 +24,11 @@ using CodeKind = VectorParams::Codes;
 constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
 constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat", kGraphKey = "tamber:hnsw";
 constexpr auto kStorageKey = "storage_metadata", kDistanceKey = "distance_type";
+// Older files have what describes each graph as an object, also where there is none.
+constexpr auto kOlderGraphKey = "tamber:ivf:partition";
+constexpr std::string_view kNoGraph =
+    R"({"entry_point":0,"params":{"max_level":7,"m":20,"ef_construction":150,"prefetch_distance":2},)"
+    R"("level_offsets":[0,0,0,0,0,0,0]})";
 
 // -- Codes byte by byte -----------------------------------------------------------------------------------------------
 
@@ -46,7 +52,8 @@ Result<Json> parse(std::string_view text) {
   return json;
 }
 
-Result<std::string> find_text(const Metadata& metadata, const char* key) {
+Result<std::string> find_text(const FileReader& file, const char* key) {
+  const Metadata& metadata = file.metadata()->schema.metadata;
   auto found = metadata.find(key);
   if (found == metadata.end()) return fail(kIndexError, fmt::format("Index Metadata not found: {}", key));
   return found->second;
@@ -60,26 +67,67 @@ Result<T> get(const Json& json, const char* key) {
   return found->get<T>();
 }
 
-Result<index::Ivf> read_ivf(const FileReader& file) {
-  std::string text = TRY(find_text(file.metadata()->schema.metadata, kIvfKey));
-  uint32_t at = 0;
-  if (std::from_chars(text.data(), text.data() + text.size(), at).ec != std::errc())
-    return fail(kIndexError, "Failed to parse index metadata: " + text);
-  return decode<index::Ivf>(TRY(file.global_buffer(at)).bytes());
+// -- Messages beside the rows -----------------------------------------------------------------------------------------
+
+// They have numbers, and in older files positions.
+class IndexFile {
+ public:
+  static Result<IndexFile> open(const IndexFolder& folder, std::string_view name) {
+    auto file = TRY(ScanScheduler(folder.store).open(folder.path.child(name)));
+    auto rows = TRY(FileReader::open(file));
+    return IndexFile{file.reader(), std::move(rows)};
+  }
+  bool is_older() const { return rows.metadata()->version == FileVersion::Legacy; }
+
+  template <class Message>
+  Result<Message> message(uint64_t at) const {
+    if (is_older()) return read_message<Message>(*reader, at);
+    if (at > UINT32_MAX) return fail(kIndexError, fmt::format("a file has no buffer {}", at));
+    return decode<Message>(TRY(rows.global_buffer(static_cast<uint32_t>(at))).bytes());
+  }
+  Result<index::Ivf> ivf() const {
+    std::string text = TRY(find_text(rows, kIvfKey));
+    auto json = TRY(parse(text));
+    if (is_older()) return message<index::Ivf>(TRY(get<uint64_t>(json, "pb_position")));
+    if (!json.is_number_unsigned()) return fail(kIndexError, "Failed to decode IVF metadata: " + text);
+    return message<index::Ivf>(json.get<uint64_t>());
+  }
+
+  ReaderPtr reader;
+  FileReader rows;
+};
+
+// Returns what finds it again.
+Result<uint64_t> add_message(FileWriter& file, const google::protobuf::MessageLite& message, bool older) {
+  MutableBuffer bytes;
+  uint64_t position = file.position();
+  if (older) bytes.append_value(static_cast<uint32_t>(message.ByteSizeLong()));
+  TRY(encode(message, bytes));
+  uint64_t number = TRY(file.add_global_buffer(std::move(bytes).freeze()));
+  return older ? position : number;
 }
 
-Result<> add_ivf(FileWriter& file, const index::Ivf& ivf) {
-  MutableBuffer bytes;
-  TRY(encode(ivf, bytes));
-  file.add_schema_metadata(kIvfKey, std::to_string(TRY(file.add_global_buffer(std::move(bytes).freeze()))));
+Result<> add_ivf(FileWriter& file, const index::Ivf& ivf, bool older) {
+  uint64_t at = TRY(add_message(file, ivf, older));
+  file.add_schema_metadata(kIvfKey, older ? Json{{"pb_position", at}}.dump() : std::to_string(at));
   return {};
 }
 
-// The quantizer that the description in a file of codes tells of.
-Result<QuantizerPtr> read_quantizer(const FileReader& file, VectorModel& model) {
-  auto list = TRY(parse(TRY(find_text(file.metadata()->schema.metadata, kStorageKey))));
+// -- What is in the codes ---------------------------------------------------------------------------------------------
+
+// How older files call the description of a quantizer.
+std::string older_key(std::string_view quantizer) { return quantizer == "PQ" ? "tamber:pq" : "tamber:sq"; }
+
+Result<Json> read_description(const IndexFile& file, const VectorParams& params) {
+  if (file.is_older())
+    return parse(TRY(find_text(file.rows, older_key(params.codes == CodeKind::Product ? "PQ" : "SQ").c_str())));
+  auto list = TRY(parse(TRY(find_text(file.rows, kStorageKey))));
   if (!list.is_array() || list.empty() || !list.back().is_string()) return fail(kIndexError, "metadata is empty");
-  auto json = TRY(parse(list.back().get<std::string>()));
+  return parse(list.back().get<std::string>());
+}
+
+// The quantizer that the description in a file of codes tells of.
+Result<QuantizerPtr> read_quantizer(const IndexFile& file, const Json& json, VectorModel& model) {
   VectorParams& params = model.params;
   size_t dimension = model.dimension();
   if (params.codes == CodeKind::Flat) return flat_quantizer(params.distance, model.item(), dimension);
@@ -92,8 +140,8 @@ Result<QuantizerPtr> read_quantizer(const FileReader& file, VectorModel& model) 
   params.sub_vectors = TRY(get<uint32_t>(json, "num_sub_vectors"));
   params.bits = TRY(get<uint32_t>(json, "nbits"));
   if (TRY(get<uint64_t>(json, "dimension")) != dimension) return fail(kIndexError, "codes of another dimension");
-  auto position = TRY(get<uint32_t>(json, "codebook_position"));
-  auto words = TRY(from_tensor(TRY(decode<index::Tensor>(TRY(file.global_buffer(position)).bytes()))));
+  auto position = TRY(get<uint64_t>(json, "codebook_position"));
+  auto words = TRY(from_tensor(TRY(file.message<index::Tensor>(position))));
   return product_quantizer(params.distance, model.item(), dimension, {params.sub_vectors, params.bits},
                            std::move(words), model.partitions);
 }
@@ -147,8 +195,9 @@ class FileWriters final : public VectorWriter {
   static Result<std::unique_ptr<VectorWriter>> create(const IndexFolder& folder, const VectorModel& model) {
     ArrowSchema codes{{row_id_field(), model.quantizer->stored.column->with_nullable(false)}};
     ArrowSchema marker{{field("__flat_marker", uint64(), false)}};
-    auto codes_file = TRY(folder.create(kCodesFile, codes));
-    auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker));
+    FileWriterOptions options{.version = model.params.older_files ? FileVersion::Legacy : FileVersion::V2_0};
+    auto codes_file = TRY(folder.create(kCodesFile, codes, options));
+    auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker, options));
     return std::make_unique<FileWriters>(model, std::move(codes_file), std::move(index_file));
   }
   FileWriters(VectorModel model, FileWriter codes, FileWriter index)
@@ -167,7 +216,8 @@ class FileWriters final : public VectorWriter {
     }
     const StoredQuantizer& stored = model_.quantizer->stored;
     const TypePtr& type = stored.column->type;
-    Buffer codes = stored.by_byte ? transpose(partition.codes, count, model_.quantizer->code_bytes()) : partition.codes;
+    bool by_byte = stored.by_byte && !model_.params.older_files;
+    Buffer codes = by_byte ? transpose(partition.codes, count, model_.quantizer->code_bytes()) : partition.codes;
     auto items = make_fixed(type->item()->type, count * type->size, std::move(codes));
     auto columns = schema({row_id_field(), stored.column->with_nullable(false)});
     return codes_.write(
@@ -186,22 +236,34 @@ class FileWriters final : public VectorWriter {
         ivf->add_lengths(length);
         offset += length;
       }
-    codes_.add_schema_metadata(kDistanceKey, distance);
-    TRY(add_ivf(codes_, codes));
+    bool older = model_.params.older_files;
+    auto description = TRY(parse(stored.description));
+    TRY(add_ivf(codes_, codes, older));
     if (stored.codebook) {
       index::Tensor words;
       to_tensor(*stored.codebook, words);
-      MutableBuffer bytes;
-      TRY(encode(words, bytes));
-      TRY(codes_.add_global_buffer(std::move(bytes).freeze()));
+      description["codebook_position"] = TRY(add_message(codes_, words, older));
+      description["transposed"] = !older;
     }
-    codes_.add_schema_metadata(kStorageKey, Json{stored.description}.dump());
+    if (older) {
+      codes_.add_schema_metadata(kIndexKey, Json{{"type", stored.name}, {"distance_type", distance}}.dump());
+      codes_.add_schema_metadata(older_key(stored.name), description.dump());
+    } else {
+      codes_.add_schema_metadata(kDistanceKey, distance);
+      codes_.add_schema_metadata(kStorageKey, Json{description.dump()}.dump());
+    }
 
     to_tensor(*model_.centroids, *index.mutable_centroids_tensor());
     if (loss) index.set_loss(*loss);
     index_.add_schema_metadata(kIndexKey, Json{{"type", type_name(model_.params)}, {"distance_type", distance}}.dump());
-    TRY(add_ivf(index_, index));
-    index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
+    TRY(add_ivf(index_, index, older));
+    if (older) {
+      auto graphs = Json::array();
+      for (const std::string& text : graphs_) graphs.push_back(TRY(parse(text.empty() ? kNoGraph : text)));
+      index_.add_schema_metadata(kOlderGraphKey, graphs.dump());
+    } else {
+      index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
+    }
     TRY(codes_.finish());
     TRY(index_.finish());
     return {};
@@ -216,7 +278,8 @@ class FileWriters final : public VectorWriter {
 }  // namespace
 
 Result<std::unique_ptr<VectorWriter>> VectorWriter::create(const IndexFolder& folder, const VectorModel& model) {
-  return model.params.older_files ? write_single_file(folder, model) : FileWriters::create(folder, model);
+  if (model.params.older_files && !model.params.graph) return write_single_file(folder, model);
+  return FileWriters::create(folder, model);
 }
 
 Result<> VectorWriter::add(StoredPartition partition) {
@@ -243,17 +306,16 @@ struct Rows {
   std::vector<uint64_t> offsets;
   std::vector<uint32_t> lengths;
 
-  static Result<Rows> open(FileReader file, size_t partitions);
+  static Result<Rows> open(const IndexFile& file, size_t partitions);
   Result<RecordBatch> read(size_t partition) const {
     return file.read_all(RowSelection::range(offsets[partition], offsets[partition] + lengths[partition]), columns);
   }
 };
 
-Result<Rows> Rows::open(FileReader file, size_t partitions) {
-  auto ivf = TRY(read_ivf(file));
-  auto columns = FileProjection::whole(*file.metadata());
-  Rows rows{std::move(file),
-            std::move(columns),
+Result<Rows> Rows::open(const IndexFile& file, size_t partitions) {
+  auto ivf = TRY(file.ivf());
+  Rows rows{file.rows,
+            FileProjection::whole(*file.rows.metadata()),
             {ivf.offsets().begin(), ivf.offsets().end()},
             {ivf.lengths().begin(), ivf.lengths().end()}};
   if (rows.offsets.empty()) {
@@ -275,16 +337,17 @@ Result<Rows> Rows::open(FileReader file, size_t partitions) {
 }  // namespace
 
 Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
-  auto opened = folder.open(kIndexFile);
+  auto opened = IndexFile::open(folder, kIndexFile);
   if (!opened) {
     if (auto single = TRY(open_single_file(folder))) return *std::move(single);
     return std::unexpected(std::move(opened).error());
   }
-  const FileReader& index_file = *opened;
-  auto json = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kIndexKey))));
+  const IndexFile& index_file = *opened;
+  auto json = TRY(parse(TRY(find_text(index_file.rows, kIndexKey))));
   if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
     return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
-  VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>()))};
+  VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>())),
+                      .older_files = index_file.is_older()};
   auto name = json["type"].get<std::string>();
   bool known = false;
   for (CodeKind codes : {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar})
@@ -296,14 +359,14 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     }
   if (!known) return fail(kIndexError, "Unsupported index type: " + name);
 
-  auto index = TRY(read_ivf(index_file));
-  if (!index.has_centroids_tensor()) return fail(kIndexError, "an index without centroids");
-  auto model = TRY(VectorModel::make(params, TRY(from_tensor(index.centroids_tensor()))));
+  auto index = TRY(index_file.ivf());
+  auto model = TRY(VectorModel::make(params, TRY(read_centroids(index))));
 
-  auto file = TRY(folder.open(kCodesFile));
-  model.quantizer = TRY(read_quantizer(file, model));
+  auto file = TRY(IndexFile::open(folder, kCodesFile));
+  auto description = TRY(read_description(file, params));
+  model.quantizer = TRY(read_quantizer(file, description, model));
   const StoredQuantizer& stored = model.quantizer->stored;
-  const Schema& schema = file.metadata()->schema;
+  const Schema& schema = file.rows.metadata()->schema;
   auto ids = schema.field(kRowId), column = schema.field(stored.column->name);
   if (!ids || ids->type_id() != TypeId::UInt64) return fail(kIndexError, "column _rowid not found");
   if (!column || column->type_id() != TypeId::FixedSizeList || column->type()->size != stored.column->type->size ||
@@ -311,25 +374,26 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
 
   size_t partitions = model.centroids->length;
-  auto codes = TRY(Rows::open(std::move(file), partitions));
+  auto codes = TRY(Rows::open(file, partitions));
   std::optional<Rows> graph_rows;
   std::vector<std::string> graphs;
   if (params.graph) {
-    auto texts = TRY(parse(TRY(find_text(index_file.metadata()->schema.metadata, kGraphKey))));
+    auto texts = TRY(parse(TRY(find_text(index_file.rows, params.older_files ? kOlderGraphKey : kGraphKey))));
     if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
-    for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : "");
+    for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : text.dump());
     graph_rows = TRY(Rows::open(index_file, partitions));
     read_graph_params(graphs, *model.params.graph);
   }
   VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
   files.read = [quantizer = model.quantizer, codes = std::move(codes), graph_rows = std::move(graph_rows),
-                graphs = std::move(graphs)](size_t partition) -> Result<StoredPartition> {
+                graphs = std::move(graphs),
+                by_byte = description.value("transposed", false)](size_t partition) -> Result<StoredPartition> {
     const StoredQuantizer& stored = quantizer->stored;
     uint32_t count = codes.lengths[partition];
     if (count == 0) return StoredPartition{};
     auto batch = TRY(codes.read(partition));
     StoredPartition read{batch.find(kRowId)->values, batch.find(stored.column->name)->children[0]->values};
-    if (stored.by_byte) read.codes = transpose(read.codes, quantizer->code_bytes(), count);
+    if (by_byte) read.codes = transpose(read.codes, quantizer->code_bytes(), count);
     if (graph_rows) read.graph = StoredGraph{TRY(graph_rows->read(partition)), graphs[partition]};
     return read;
   };

@@ -53,7 +53,9 @@ IndexedRows rows_of(const RecordBatch& batch) {
 IndexPtr build(const RecordBatch& batch, const VectorParams& params, const IndexFolder& folder = new_folder()) {
   auto built = build_vector_index(rows_of(batch), params, folder, {});
   if (!built) ADD_FAILURE() << built.error().display();
-  return open_vector_index(folder).value();
+  auto index = open_vector_index(folder);
+  if (!index) ADD_FAILURE() << index.error().display();
+  return index.value();
 }
 
 Found search(const Index& index, const VectorQuery& query, const RowSet& allowed = nullptr) {
@@ -109,7 +111,8 @@ TEST(VectorIndex, FindsNearlyWhatComparingAllWouldGive) {
                         {{.codes = Codes::Flat, .graph = GraphParams()}, float32(), 0.95},
                         {{.distance = DistanceType::Cosine, .codes = Codes::Scalar, .graph = GraphParams()}, float16()},
                         {{.distance = DistanceType::Dot, .codes = Codes::Scalar, .graph = GraphParams()}},
-                        {{.graph = GraphParams(), .sub_vectors = 4}}}) {
+                        {{.graph = GraphParams(), .sub_vectors = 4}},
+                        {{.graph = GraphParams(), .sub_vectors = 4, .older_files = true}}}) {
     auto batch = heaps(c.item, kRows, 1);
     VectorParams params = c.params;
     params.partitions = 16;
@@ -148,6 +151,20 @@ TEST(VectorIndex, ComparesBytesByTheirBits) {
   auto found = search(*index, {.vector = vector, .count = 1, .partitions = {0, 4}});
   EXPECT_EQ(found, (Found{{77, 0}}));
   EXPECT_EQ(search(*index, {.vector = vector, .count = 1, .partitions = {0, 1}}), found);
+}
+
+TEST(VectorIndex, TakesWhatIsGivenInsteadOfLearning) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto folder = new_folder();
+  VectorParams params{.partitions = 5, .sub_vectors = 4};
+  auto learned = build(batch, params, folder);
+  VectorModel model = VectorFiles::open(folder).value().model;
+  params.centroids = model.centroids;
+  params.codebook = model.quantizer->stored.codebook;
+  VectorQuery query{.vector = vector_at(batch, 3), .count = 50, .partitions = {0, 2}};
+  EXPECT_EQ(search(*build(batch, params), query), search(*learned, query));
+  params.partitions = 4;
+  EXPECT_FALSE(build_vector_index(rows_of(batch), params, new_folder(), {}));
 }
 
 TEST(VectorIndex, LooksOnlyAtWhatIsAsked) {
@@ -229,6 +246,33 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
     for (size_t i = 0; i < 4; ++i) ASSERT_EQ(bytes[i * partition.size() + row], partition.codes.data()[row * 4 + i]);
 }
 
+TEST(VectorIndex, WritesOlderGraphsAsOthersReadThem) {
+  auto folder = new_folder();
+  build(heaps(float32(), kRows, 1), {.graph = GraphParams(), .partitions = 2, .sub_vectors = 4, .older_files = true},
+        folder);
+  for (std::string name : {"index.idx", "auxiliary.idx"}) {
+    auto file = folder.open(name).value();
+    EXPECT_EQ(file.metadata()->version, FileVersion::Legacy);
+    auto texts = file.metadata()->schema.metadata;
+    if (name == "index.idx") {
+      EXPECT_EQ(texts["tamber:index"], R"({"type":"IVF_HNSW_PQ","distance_type":"l2"})");
+      EXPECT_TRUE(texts["tamber:ivf:partition"].starts_with(
+          R"([{"entry_point":0,"params":{"max_level":7,"m":20,"ef_construction":150,"prefetch_distance":2},"level_o)"));
+    } else {
+      EXPECT_EQ(texts["tamber:index"], R"({"type":"PQ","distance_type":"l2"})");
+      EXPECT_TRUE(texts["tamber:pq"].ends_with(R"("dimension":8,"codebook_tensor":[],"transposed":false})"));
+    }
+    // A length and then the message lie at the position that is named.
+    auto bytes = folder.store->read(folder.path.child(name)).value();
+    auto at = std::stoull(texts["tamber:ivf"].substr(std::string_view(R"({"pb_position":)").size()));
+    uint32_t size;
+    std::memcpy(&size, bytes.data() + at, sizeof size);
+    index::Ivf ivf;
+    ASSERT_TRUE(ivf.ParseFromArray(bytes.data() + at + sizeof size, static_cast<int>(size)));
+    EXPECT_EQ(ivf.lengths(0) + ivf.lengths(1), file.num_rows());
+  }
+}
+
 TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
   auto batch = heaps(float32(), kRows, 1), more = heaps(float32(), 100, 9, row_address(7, 0));
   for (VectorParams params : {VectorParams{.codes = Codes::Flat}, {}, {.older_files = true}}) {
@@ -263,9 +307,12 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
   }
 }
 
-TEST(VectorIndex, KeepsGraphsWhenRowsMove) {
+void keeps_graphs(bool older_files) {
   auto batch = heaps(float32(), kRows, 1);
-  auto index = build(batch, {.codes = Codes::Scalar, .graph = GraphParams{.m = 8, .effort = 40}, .partitions = 2});
+  auto index = build(batch, {.codes = Codes::Scalar,
+                             .graph = GraphParams{.m = 8, .effort = 40},
+                             .partitions = 2,
+                             .older_files = older_files});
   Compaction compaction{.written = {{5, kRows / 2}}};
   for (uint32_t row = 0; row < kRows; row += 2) compaction.kept.insert(row);
   auto live = std::make_shared<RowIdTreeMap>();
@@ -290,6 +337,9 @@ TEST(VectorIndex, KeepsGraphsWhenRowsMove) {
   VectorQuery query{.vector = vector_at(more, 50), .count = 3, .partitions = {0, 2}};
   EXPECT_TRUE(search(*open_vector_index(folder).value(), query).contains(row_address(7, 50)));
 }
+
+TEST(VectorIndex, KeepsGraphsWhenRowsMove) { keeps_graphs(false); }
+TEST(VectorIndex, KeepsGraphsOfOlderFilesWhenRowsMove) { keeps_graphs(true); }
 
 TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
   auto error = [](VectorParams params, const TypePtr& item = float32()) {

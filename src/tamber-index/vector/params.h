@@ -29,7 +29,10 @@ struct VectorParams {
   uint32_t bits = 8;           // of each of these codes: 4 or 8
   uint32_t iterations = 50;    // of clustering, at most
   uint32_t sample_rate = 256;  // vectors that each centroid is learned from
-  bool older_files = false;    // that first versions can read: Product, or with a graph
+  // Fixed-size lists of what the column's vectors are made of. What is given is not learned.
+  ArrayPtr centroids = {};   // one a partition
+  ArrayPtr codebook = {};    // Product: all words of the first part, then those of the second …
+  bool older_files = false;  // in the layout of the first versions
 };
 
 }  // namespace tamber

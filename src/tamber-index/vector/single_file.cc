@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "tamber-arrow/list.h"
 #include "tamber-index/vector/ivf.pb.h"
 #include "tamber-index/vector/product.h"
 #include "tamber-index/vector/tensor.h"
@@ -50,15 +49,6 @@ class SingleFileWriter final : public VectorWriter {
   index::Ivf ivf_;
 };
 
-// Vectors as a message has them, or as older ones do: item after item.
-Result<ArrayPtr> read_vectors(const index::Tensor* tensor, const google::protobuf::RepeatedField<float>& items,
-                              uint64_t dimension) {
-  if (tensor) return from_tensor(*tensor);
-  if (dimension == 0 || dimension > INT32_MAX || items.empty() || items.size() % dimension != 0)
-    return fail(kIndexError, fmt::format("{} items make no vectors of dimension {}", items.size(), dimension));
-  return make_vectors(make_fixed(float32(), std::vector(items.begin(), items.end())), static_cast<int32_t>(dimension));
-}
-
 // What vectors become one after the other: parted, then quantized. Transformations before that are left out.
 struct Stages {
   const index::Ivf* ivf = nullptr;
@@ -89,13 +79,11 @@ Result<VectorModel> read_model(const index::VectorIndex& index, const Stages& st
                       .sub_vectors = stages.words->num_sub_vectors(),
                       .bits = stages.words->num_bits(),
                       .older_files = true};
-  const index::Ivf& ivf = *stages.ivf;
-  auto centroids = TRY(read_vectors(ivf.has_centroids_tensor() ? &ivf.centroids_tensor() : nullptr, ivf.centroids(),
-                                    ivf.lengths_size() ? ivf.centroids_size() / ivf.lengths_size() : 0));
-  auto model = TRY(VectorModel::make(params, std::move(centroids)));
-  auto words = TRY(read_vectors(stages.words->has_codebook_tensor() ? &stages.words->codebook_tensor() : nullptr,
-                                stages.words->codebook(), stages.words->dimension()));
-  if (stages.words->dimension() != model.dimension()) return fail(kIndexError, "codes of another dimension");
+  auto model = TRY(VectorModel::make(params, TRY(read_centroids(*stages.ivf))));
+  const index::Pq& stored = *stages.words;
+  auto words = stored.has_codebook_tensor() ? TRY(from_tensor(stored.codebook_tensor()))
+                                            : TRY(from_items(stored.codebook(), stored.dimension()));
+  if (stored.dimension() != model.dimension()) return fail(kIndexError, "codes of another dimension");
   model.quantizer = TRY(product_quantizer(params.distance, model.item(), model.dimension(),
                                           {params.sub_vectors, params.bits}, std::move(words), model.partitions));
   return model;

@@ -38,4 +38,15 @@ Result<ArrayPtr> from_tensor(const index::Tensor& tensor) {
   return make_vectors(make_fixed(item, rows * size, Buffer::copy_of(tensor.data())), static_cast<int32_t>(size));
 }
 
+Result<ArrayPtr> from_items(const google::protobuf::RepeatedField<float>& items, uint64_t dimension) {
+  if (dimension == 0 || dimension > INT32_MAX || items.empty() || items.size() % dimension != 0)
+    return fail(kIndexError, fmt::format("{} items make no vectors of dimension {}", items.size(), dimension));
+  return make_vectors(make_fixed(float32(), std::vector(items.begin(), items.end())), static_cast<int32_t>(dimension));
+}
+
+Result<ArrayPtr> read_centroids(const index::Ivf& ivf) {
+  if (ivf.has_centroids_tensor()) return from_tensor(ivf.centroids_tensor());
+  return from_items(ivf.centroids(), ivf.lengths().empty() ? 0 : ivf.centroids_size() / ivf.lengths_size());
+}
+
 }  // namespace tamber

@@ -9,4 +9,8 @@ namespace tamber {
 void to_tensor(const Array& vectors, index::Tensor& tensor);
 Result<ArrayPtr> from_tensor(const index::Tensor& tensor);
 
+// The same from plain items, as the first files have them.
+Result<ArrayPtr> from_items(const google::protobuf::RepeatedField<float>& items, uint64_t dimension);
+Result<ArrayPtr> read_centroids(const index::Ivf& ivf);
+
 }  // namespace tamber
