@@ -156,9 +156,10 @@ class LinkTable {
   std::vector<float> distances_;
 };
 
-// Vectors of the upper levels are linked first. The others walk down these to where they belong, and are linked in the
-// order of those places: each is near the one before it, in the graph and in memory, and finds in the cache what that
-// was compared with. Here vectors are numbered in this order.
+// Half of the vectors are linked first, those of the upper levels before all: they lie everywhere and find the long
+// ways. The others walk down the upper levels to where they belong, and are linked in the order of those places: each
+// is near the one before it, in the graph and in memory, and finds in the cache what that was compared with. Here
+// vectors are numbered in this order.
 class GraphBuilder {
  public:
   GraphBuilder(const Quantizer& quantizer, const Codes& codes, const GraphParams& params)
@@ -182,11 +183,12 @@ class GraphBuilder {
     TRY(copy_codes());
     // Begins alone, so that the first vectors find others to be linked with.
     size_t count = order_.size(), alone = std::min<size_t>(count, 100);
-    size_t above = levels_.size() > 1 ? std::max(levels_[1].count(), alone) : alone;
+    size_t anywhere = std::max(alone, count / 2);
+    if (levels_.size() > 1) anywhere = std::max(anywhere, levels_[1].count());
     insert(1, alone);
-    TRY(insert_side_by_side(alone, above));
-    TRY(sort_by_place(above));
-    TRY(insert_side_by_side(above, count));
+    TRY(insert_side_by_side(alone, anywhere));
+    TRY(sort_by_place(anywhere));
+    TRY(insert_side_by_side(anywhere, count));
     return store();
   }
 
