@@ -307,6 +307,18 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
   }
 }
 
+TEST(VectorIndex, LinksManyVectorsAtOnce) {
+  constexpr size_t kMany = 5000;
+  auto batch = heaps(float32(), kMany, 1);
+  auto index = build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .effort = 60}, .partitions = 1});
+  size_t right = 0;
+  for (size_t row = 0; row < kMany; row += 100) {
+    auto vector = vector_at(batch, row);
+    right += common(search(*index, {.vector = vector, .effort = 60}), exact(batch, DistanceType::L2, *vector, 10));
+  }
+  EXPECT_GE(right, kMany / 10 * 0.98);
+}
+
 void keeps_graphs(bool older_files) {
   auto batch = heaps(float32(), kRows, 1);
   auto index = build(batch, {.codes = Codes::Scalar,

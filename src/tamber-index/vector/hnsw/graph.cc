@@ -164,16 +164,18 @@ class GraphBuilder {
  public:
   GraphBuilder(const Quantizer& quantizer, const Codes& codes, const GraphParams& params)
       : quantizer_(quantizer), stored_(codes), params_(params), locks_(kLocks) {
-    // Each level has two of m vectors of the level below. One would do to walk down, but then some heaps far from all
-    // others have none on level 1, and no way leads there. The first vector is on all levels: every walk begins there.
+    // Each level has two of m vectors of the level below. One would do to walk down, but then more of the heaps that
+    // lie far from all others have none on level 1, and few ways lead there. The first vector is on all levels: every
+    // walk begins there.
     std::vector<std::vector<uint32_t>> highest(params.max_level);
-    highest.back().push_back(0);
+    order_.push_back(0);
     for (uint32_t vector = 1; vector < codes.count; ++vector) {
       double drawn = static_cast<double>(random_below(UINT32_MAX) + 1) / 0x1p32;
       double level = params.m > 2 ? -std::log(drawn) / std::log(params.m / 2.0) : params.max_level;
       highest[static_cast<size_t>(std::min<double>(level, params.max_level - 1))].push_back(vector);
     }
     for (size_t level = params.max_level; level-- > 0;) {
+      std::ranges::shuffle(highest[level], thread_random());
       order_.insert(order_.end(), highest[level].begin(), highest[level].end());
       levels_.emplace_front(order_.size(), std::min<size_t>(level == 0 ? 2 * params.m : params.m, codes.count));
     }
