@@ -198,6 +198,7 @@ const ArrowSchemaPtr& columns() {
 
 // A table, and the rows that it should have.
 struct Model {
+  bool stable_row_ids = false;
   std::optional<Dataset> table;
   std::map<int64_t, Row> rows;
 
@@ -292,7 +293,7 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
   Random random{std::mt19937(11 + testing::UnitTest::GetInstance()->random_seed())};
   int useful = 0;
   for (int round = 0; round < 10; ++round) {
-    Model model;
+    Model model{.stable_row_ids = round % 2 == 1};
     model.add(random);
     for (int step = 0; step < 8; ++step) model.change(random);
     const Dataset& table = *model.table;
