@@ -2,6 +2,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/runtime/parallel.h"
 #include "platform/store/client.h"
 
 namespace tamber::platform {
@@ -126,17 +127,27 @@ class MemoryStore final : public StoreClient {
 
     Result<> put_part(size_t, uint64_t offset, const Buffer& bytes) override {
       std::lock_guard lock(mutex_);
-      if (whole_.size() < offset + bytes.size()) whole_.resize(offset + bytes.size());
-      if (!bytes.empty()) std::memcpy(whole_.data() + offset, bytes.data(), bytes.size());
+      parts_.emplace_back(offset, bytes);
+      size_ = std::max(size_, offset + bytes.size());
       return {};
     }
-    Result<std::string> finish() override { return store_.put(path_, std::move(whole_).freeze(), IfExists::Replace); }
+    Result<std::string> finish() override {
+      MutableBuffer whole(size_);
+      TRY(parallel_for(parts_.size(), 1, [&](size_t begin, size_t end) -> Result<> {
+        for (const auto& [offset, bytes] : std::span(parts_).subspan(begin, end - begin))
+          if (!bytes.empty()) std::memcpy(whole.data() + offset, bytes.data(), bytes.size());
+        return {};
+      }));
+      parts_.clear();
+      return store_.put(path_, std::move(whole).freeze(), IfExists::Replace);
+    }
 
    private:
     MemoryStore& store_;
     StorePath path_;
-    std::mutex mutex_;
-    MutableBuffer whole_;
+    std::mutex mutex_;  // for what follows
+    std::vector<std::pair<uint64_t, Buffer>> parts_;
+    uint64_t size_ = 0;
   };
 
   static std::unexpected<Error> missing(const StorePath& path) {

@@ -36,6 +36,34 @@ Buffer join_validity(std::span<const ArrayPtr> arrays) {
   return std::move(bits).finish().to_buffer();
 }
 
+// Where each text or list ends, counted over all arrays; a null ends further than anything can, by `total` and one.
+struct RowEnds {
+  Buffer numbers = {};  // of 64 bits
+  uint64_t total = 0;
+};
+
+RowEnds ends_of(std::span<const ArrayPtr> arrays) {
+  MutableBuffer numbers(count_rows(arrays) * sizeof(uint64_t));
+  uint64_t total = 0, *next = numbers.as<uint64_t>();
+  for (const auto& array : arrays) {
+    auto append = [&](auto offsets) {
+      uint64_t before = total - offsets[0];
+      for (size_t i = 1; i < offsets.size(); ++i) *next++ = before + offsets[i];
+      total = before + offsets.back();
+    };
+    Layout layout = layout_of(*array->type);
+    layout == Layout::Bytes32 || layout == Layout::List32 ? append(array->offsets<int32_t>())
+                                                          : append(array->offsets<int64_t>());
+  }
+  next = numbers.as<uint64_t>();
+  for (const auto& array : arrays) {
+    if (array->validity.present())
+      for (size_t i = 0; i < array->length; ++i) next[i] += array->validity[i] ? 0 : total + 1;
+    next += array->length;
+  }
+  return {std::move(numbers).freeze(), total};
+}
+
 // Encodes one page. Buffers are numbered in the order in which they are added.
 class PageEncoder {
  public:
@@ -74,9 +102,9 @@ class PageEncoder {
   }
 
   // 64-bit numbers as every page of offsets has them.
-  ArrayEncoding numbers(std::vector<uint64_t> values) {
+  ArrayEncoding numbers(Buffer values) {
     ArrayEncoding encoding;
-    *encoding.mutable_nullable()->mutable_no_nulls()->mutable_values() = flat(64, {Buffer::adopt(std::move(values))});
+    *encoding.mutable_nullable()->mutable_no_nulls()->mutable_values() = flat(64, {std::move(values)});
     return encoding;
   }
 
@@ -138,36 +166,26 @@ class PageEncoder {
   }
 
   Result<ArrayEncoding> encode_bytes(std::span<const ArrayPtr> arrays, const Metadata* metadata) {
-    std::vector<uint64_t> ends;
-    std::vector<Buffer> bytes;
-    uint64_t size = 0;
     size_t rows = count_rows(arrays);
-    bool any_value = count_nulls(arrays) < rows;
-    ends.reserve(rows);
-    for (const auto& array : arrays) {
-      auto append = [&](auto offsets) {
-        for (size_t i = 1; i < offsets.size(); ++i) ends.push_back(size + (offsets[i] - offsets[0]));
-        bytes.push_back(array->bytes.slice(offsets[0], offsets.back() - offsets[0]));
-        size += bytes.back().size();
+    std::vector<Buffer> bytes;
+    RowEnds ends;
+    if (count_nulls(arrays) < rows) {
+      ends = ends_of(arrays);
+      auto add = [&](const Array& array, auto offsets) {
+        bytes.push_back(array.bytes.slice(offsets[0], offsets.back() - offsets[0]));
       };
-      if (!any_value)
-        ends.insert(ends.end(), array->length, 0);
-      else if (layout_of(*array->type) == Layout::Bytes32)
-        append(array->offsets<int32_t>());
-      else
-        append(array->offsets<int64_t>());
-    }
-    uint64_t adjustment = rows ? size + 1 : 0;
-    size_t at = 0;
-    for (const auto& array : arrays) {
-      if (array->validity.present())
-        for (size_t i = 0; i < array->length; ++i) ends[at + i] += array->validity[i] ? 0 : adjustment;
-      at += array->length;
+      for (const auto& array : arrays)
+        layout_of(*array->type) == Layout::Bytes32 ? add(*array, array->offsets<int32_t>())
+                                                   : add(*array, array->offsets<int64_t>());
+    } else {
+      MutableBuffer ones(rows * sizeof(uint64_t));
+      std::fill_n(ones.as<uint64_t>(), rows, 1);
+      ends.numbers = std::move(ones).freeze();
     }
     ArrayEncoding encoding;
     auto& binary = *encoding.mutable_binary();
-    binary.set_null_adjustment(adjustment);
-    *binary.mutable_indices() = numbers(std::move(ends));
+    binary.set_null_adjustment(rows ? ends.total + 1 : 0);
+    *binary.mutable_indices() = numbers(std::move(ends.numbers));
     std::optional<encodings::Compression> compression;
     if (metadata) compression = TRY(compress(*metadata, bytes));
     *binary.mutable_bytes() = flat(8, std::move(bytes));
@@ -293,27 +311,12 @@ Result<EncodedPage> encode_values(std::span<const ArrayPtr> arrays, const Metada
 
 Result<EncodedPage> encode_list_offsets(std::span<const ArrayPtr> arrays) {
   EncodedPage page{.num_rows = count_rows(arrays)};
-  std::vector<uint64_t> ends;
-  ends.reserve(page.num_rows);
-  uint64_t items = 0;
-  for (const auto& array : arrays) {
-    auto append = [&](auto offsets) {
-      for (size_t i = 1; i < offsets.size(); ++i) ends.push_back(items + (offsets[i] - offsets[0]));
-      items += offsets.back() - offsets[0];
-    };
-    array->type->id == TypeId::List ? append(array->offsets<int32_t>()) : append(array->offsets<int64_t>());
-  }
-  size_t at = 0;
-  for (const auto& array : arrays) {
-    if (array->validity.present())
-      for (size_t i = 0; i < array->length; ++i) ends[at + i] += array->validity[i] ? 0 : items + 1;
-    at += array->length;
-  }
+  RowEnds ends = ends_of(arrays);
   ArrayEncoding encoding;
   auto& list = *encoding.mutable_list();
-  *list.mutable_offsets() = PageEncoder(page).numbers(std::move(ends));
-  list.set_null_offset_adjustment(items + 1);
-  list.set_num_items(items);
+  *list.mutable_offsets() = PageEncoder(page).numbers(std::move(ends.numbers));
+  list.set_null_offset_adjustment(ends.total + 1);
+  list.set_num_items(ends.total);
   page.description = encoding.SerializeAsString();
   return page;
 }

@@ -232,7 +232,9 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
     });
   });
 
-  auto lists = TRY(into.create(name + "invert.tamber", *posting_schema(with_positions)));
+  // What has the size of a page becomes one without being copied.
+  auto lists =
+      TRY(into.create(name + "invert.tamber", *posting_schema(with_positions), {.column_cache_bytes = 1 << 20}));
   BytesBuilder<int32_t> tokens(utf8());
   while (auto piece = TRY(pieces.next())) {
     for (const auto& token : piece->tokens) TRY(tokens.append(token));

@@ -78,18 +78,21 @@ Result<TextSource> PostingGatherer::finish() && {
 
   // Sorted by token; documents stay in their order.
   auto all = std::make_shared<TokenPostings>();
-  std::vector<uint64_t> next_position(tokens.size() + 1);
+  std::vector<uint64_t> position_starts(tokens.size() + 1);
   for (size_t i = 0; i < postings_.size(); ++i) {
     uint32_t& token = postings_[i];
     token = place[token];
     ++counts[token];
-    next_position[token + 1] += frequencies_[i];
+    position_starts[token + 1] += frequencies_[i];
   }
   all->starts.resize(tokens.size() + 1);
   std::partial_sum(counts.begin(), counts.end(), all->starts.begin() + 1, std::plus<uint64_t>());
-  std::partial_sum(next_position.begin(), next_position.end(), next_position.begin());
-  auto position_starts = next_position;
-  auto next = all->starts;
+  std::partial_sum(position_starts.begin(), position_starts.end(), position_starts.begin());
+  struct Next {
+    uint64_t posting, position;
+  };
+  std::vector<Next> next;
+  for (size_t i = 0; i < tokens.size(); ++i) next.push_back({all->starts[i], position_starts[i]});
   all->documents.resize(postings_.size());
   all->frequencies.resize(postings_.size());
   all->positions.resize(positions_.size());
@@ -97,13 +100,11 @@ Result<TextSource> PostingGatherer::finish() && {
   for (size_t document = 0, i = 0; document < rows_.size(); ++document)
     for (; i < ends_[document]; ++i) {
       uint32_t token = postings_[i], frequency = frequencies_[i];
-      uint64_t at = next[token]++;
+      auto& [at, position] = next[token];
       all->documents[at] = document;
-      all->frequencies[at] = frequency;
+      all->frequencies[at++] = frequency;
       if (!with_positions_) continue;
-      std::copy_n(positions, frequency, &all->positions[next_position[token]]);
-      next_position[token] += frequency;
-      positions += frequency;
+      for (; frequency; --frequency) all->positions[position++] = *positions++;
     }
 
   std::vector<uint32_t> ids(tokens.size());
