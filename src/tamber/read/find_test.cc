@@ -12,6 +12,7 @@
 #include "tamber-core/projection.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -244,7 +245,7 @@ struct Model {
 
   void change(Random& random) {
     Condition where = random.condition(1);
-    switch (random.below(8)) {
+    switch (random.below(10)) {
       case 0: return add(random);
       case 1:
         table = delete_rows(*table, "(" + where.text + ") AND plain > 3").value();
@@ -258,6 +259,14 @@ struct Model {
         return;
       case 3: return split_index(random);
       case 4: table = create_index(*table, {.column = "tags", .kind = "LabelList", .replace = true}).value(); return;
+      case 5: table = optimize_indices(*table).value(); return;
+      case 6: {
+        CompactionOptions options{.target_rows_per_fragment = 100 + random.below(300),
+                                  .materialize_deletions_threshold = 0.01f,
+                                  .defer_index_remap = !stable_row_ids && random.below(2) == 0};
+        table = compact_files(*table, options).value().dataset;
+        return;
+      }
       default:
         std::string column = random.pick({"i", "f", "s", "p.x"});
         table = create_index(*table, {.column = column, .kind = random.below(2) ? "BTree" : "Bitmap", .replace = true})
@@ -295,7 +304,7 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
   for (int round = 0; round < 10; ++round) {
     Model model{.stable_row_ids = round % 2 == 1};
     model.add(random);
-    for (int step = 0; step < 8; ++step) model.change(random);
+    for (int step = 0; step < 12; ++step) model.change(random);
     const Dataset& table = *model.table;
     Dataset plain = table;
     for (auto& index : *table.indices())
