@@ -13,6 +13,7 @@
 #include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/update.h"
@@ -102,6 +103,17 @@ TEST_F(SideTable, FollowsTheTable) {
   Dataset again = write(&plain, R"([{"id":18,"video":"h"}])", WriteMode::Overwrite).value();
   EXPECT_EQ(take(again, {8}), R"([{"id":18,"video":"h"}])");
   EXPECT_FALSE(update_rows(again, {}, std::vector{std::pair<std::string, std::string>("id", "5")}));
+}
+
+TEST_F(SideTable, StaysAsItIsWhenTheTableIsCompacted) {
+  Dataset more = write(&table_, R"([{"id":13,"video":"d"},{"id":14,"video":"e"}])").value();
+  auto compacted = compact_files(delete_rows(more, "id IN (11, 13)").value());
+  ASSERT_TRUE(compacted) << compacted.error().display();
+  EXPECT_EQ(compacted->dataset.manifest()->fragments->size(), 1u);
+  EXPECT_EQ(compacted->dataset.blobs().value()->version(), more.blobs().value()->version());
+  Dataset table = write(&compacted->dataset, R"([{"id":15,"video":"f"}])").value();
+  EXPECT_EQ(take(table, {5, 4, 3, 2, 0}), R"([{"id":15,"video":"f"},{"id":14,"video":"e"},{"id":12,"video":"ccc"},)"
+                                          R"({"id":10,"video":"a"}])");
 }
 
 TEST_F(SideTable, LosesNothingOfWritersAtTheSameMoment) {

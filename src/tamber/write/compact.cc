@@ -87,11 +87,13 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   uint64_t live = 0, written = 0;
   for (const Fragment& fragment : task.fragments) live += TRY(FileFragment(dataset, fragment).count_rows());
   auto old = std::make_shared<const std::vector<Fragment>>(task.fragments);
-  ScanOptions scan{.projection = dataset.schema(), .fragments = old, .batch_size = options.batch_size};
+  // Blobs lie in a side table, and are found by the ids of their rows.
+  auto columns = std::make_shared<const Schema>(dataset.schema()->of_class(StorageClass::Default));
+  ScanOptions scan{.projection = columns, .fragments = old, .batch_size = options.batch_size};
   BatchStreamPtr rows = TRY(scan_fragments(dataset, std::move(scan))->execute({}));
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment};
   if (options.max_bytes_per_file) limits.max_bytes = *options.max_bytes_per_file;
-  auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *dataset.schema(), *rows,
+  auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *columns, *rows,
                                        TRY(dataset.manifest()->data_format.file_version()), limits));
   for (const Fragment& fragment : fragments) written += *fragment.physical_rows;
   auto done = written == live ? carry_row_ids(dataset, task.fragments, fragments)

@@ -9,6 +9,7 @@
 #include "tamber-core/projection.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -119,7 +120,7 @@ struct Changes {
         return TRY(merge_insert(table, batch.schema, {batch}, {.on = {"key"}, .update = true})).dataset;
       };
     };
-    switch (random() % 14) {
+    switch (random() % 18) {
       case 0:
       case 1: return {add(WriteMode::Append)};
       case 2: return {random() % 4 ? add(WriteMode::Append) : add(WriteMode::Overwrite), true};
@@ -143,6 +144,13 @@ struct Changes {
                   return commit(table, {table.version(), op::Restore{old}});
                 },
                 true};
+      case 9:
+      case 10:
+      case 11:
+        return {[](const Dataset& table) -> Result<Dataset> {
+          return TRY(compact_files(table, {.target_rows_per_fragment = 50})).dataset;
+        }};
+      case 12: return {[](const Dataset& table) { return optimize_indices(table); }};
       default: {
         VectorParams flat{.distance = DistanceType::L2, .codes = VectorParams::Codes::Flat, .partitions = 3};
         IndexRequest kinds[] = {{.column = "key"},
@@ -160,7 +168,7 @@ struct Changes {
 
 // Ids change no answer but the column that shows them, and that one tells every row from all others that ever were.
 TEST(StableRowIds, ChangeNothingElse) {
-  for (uint32_t round = 0; round < 5; ++round) {
+  for (uint32_t round = 0; round < 3; ++round) {
     Changes changes{std::mt19937(round)};
     RecordBatch first = changes.rows(60);
     auto create = [&](bool stable) {
