@@ -57,6 +57,34 @@ TEST_F(ManifestFiles, KeepVersionAndIndices) {
   EXPECT_EQ(bytes.slice(bytes.size() - 16).text(), std::string_view("\0\0\0\0\0\0\0\0\0\0\1\0TMBR", 16));
 }
 
+TEST_F(ManifestFiles, CanBeReadInARowWithoutWhatTheyShare) {
+  struct Step {
+    std::vector<uint64_t> fragments, read;
+  };
+  const Step steps[] = {
+      {{1, 2, 3}, {1, 2, 3}},
+      {{1, 2, 3}, {}},
+      {{1, 3, 4}, {4}},
+      {{}, {}},
+      {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}},
+      {{1, 12, 13}, {12, 13}},  // too many gone in between to look for it
+      {{13}, {}},
+  };
+  StoredFragments last;
+  for (auto& step : steps) {
+    Manifest manifest = manifest_of(1);
+    std::vector<Fragment> fragments;
+    for (uint64_t id : step.fragments) fragments.push_back({.id = id, .files = {{.path = "file", .fields = {0}}}});
+    manifest.fragments = std::make_shared<const std::vector<Fragment>>(fragments);
+    ASSERT_TRUE(write_and_read(manifest));
+    auto file = read_manifest(*store_, path_, {}, &last);
+    ASSERT_TRUE(file);
+    std::vector<uint64_t> read;
+    for (auto& fragment : *file->manifest.fragments) read.push_back(fragment.id);
+    EXPECT_EQ(read, step.read);
+  }
+}
+
 TEST_F(ManifestFiles, AreNotTrusted) {
   Manifest manifest = manifest_of(7);
   Buffer good = *encode_manifest(manifest, {});

@@ -43,10 +43,23 @@ using google::protobuf::internal::WireFormatLite;
 constexpr uint32_t kFragmentTag =
     WireFormatLite::MakeTag(table::Manifest::kFragmentsFieldNumber, WireFormatLite::WIRETYPE_LENGTH_DELIMITED);
 
-Result<Manifest> decode_manifest(const Buffer& bytes) {
+// Whether a fragment comes next in a list. Fragments keep their order, but some may have gone or changed in between.
+bool comes_next(std::string_view fragment, const std::vector<std::string_view>& list, size_t& at) {
+  constexpr size_t kMostBetween = 8;
+  for (size_t i = at; i < std::min(at + kMostBetween, list.size()); ++i) {
+    if (list[i] != fragment) continue;
+    at = i + 1;
+    return true;
+  }
+  return false;
+}
+
+Result<Manifest> decode_manifest(const Buffer& bytes, StoredFragments* last) {
   google::protobuf::io::CodedInputStream stream(bytes.data(), static_cast<int>(bytes.size()));
   MutableBuffer others;
   std::vector<Fragment> fragments;
+  StoredFragments stored{.manifest = bytes};
+  size_t at = 0;  // in the last version's
   table::DataFragment part;
   for (;;) {
     int start = stream.CurrentPosition();
@@ -60,8 +73,12 @@ Result<Manifest> decode_manifest(const Buffer& bytes) {
       others.append(bytes.data() + start, stream.CurrentPosition() - start);
     } else if (stream.ReadVarint32(&length) && stream.GetDirectBufferPointer(&data, &available) &&
                length <= static_cast<uint32_t>(available)) {
-      TRY(decode({static_cast<const uint8_t*>(data), length}, part));
-      fragments.push_back(TRY(from_message(part)));
+      std::string_view fragment(static_cast<const char*>(data), length);
+      if (last) stored.fragments.push_back(fragment);
+      if (!last || !comes_next(fragment, last->fragments, at)) {
+        TRY(decode({static_cast<const uint8_t*>(data), length}, part));
+        fragments.push_back(TRY(from_message(part)));
+      }
       stream.Skip(static_cast<int>(length));
     } else {
       break;
@@ -75,6 +92,7 @@ Result<Manifest> decode_manifest(const Buffer& bytes) {
   if (!whole || !message.has_data_format()) return from_message(TRY(decode<table::Manifest>(bytes.bytes())));
   Manifest manifest = TRY(from_message(message));
   manifest.fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments));
+  if (last) *last = std::move(stored);
   return manifest;
 }
 
@@ -150,9 +168,10 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
 
 }  // namespace
 
-Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size,
+                                   StoredFragments* last) {
   Tail tail = TRY(read_tail(store, path, size));
-  ManifestFile file{TRY(decode_manifest(tail.message())), {}};
+  ManifestFile file{TRY(decode_manifest(tail.message(), last)), {}};
   if (has_dictionaries(*file.manifest.schema)) {
     Schema schema = *file.manifest.schema;
     TRY(load_dictionaries(schema, *tail.file));

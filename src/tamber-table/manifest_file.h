@@ -12,8 +12,16 @@ struct ManifestFile {
   std::vector<IndexMetadata> indices;
 };
 
-// `size`, when it is known, may save a request. Usually one read.
-Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {});
+// The fragments of a version as its file has them.
+struct StoredFragments {
+  Buffer manifest = {};
+  std::vector<std::string_view> fragments = {};  // in it
+};
+
+// `size`, when it is known, may save a request. Usually one read. Who reads many versions in a row, which share most
+// fragments, gives those of the `last` one: they are left out here, and make room for those of this version.
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {},
+                                   StoredFragments* last = nullptr);
 
 // What can be had without a look at the fragments, however many there are.
 struct ManifestSummary {

@@ -70,8 +70,22 @@ Result<ManifestLocation> Versions::latest() const {
   return latest_in_store();
 }
 
+std::optional<int64_t> Versions::last_change() const {
+  // Only there names come in no order, so that all have to be read.
+  if (store_->traits().remote || store_->traits().lists_in_order) return std::nullopt;
+  return platform::last_change(versions_folder(base_));
+}
+
+bool Versions::is_still_newest(const ManifestLocation& version) const {
+  if (!version.newest_at || version.newest_at != last_change()) return false;
+  // The clock of files is coarse: the next version may have come in the same tick.
+  auto next = look_up({version.version + 1, version.scheme});
+  return !next && is_not_found(next.error());
+}
+
 Result<ManifestLocation> Versions::latest_in_store() const {
   StorePath folder = versions_folder(base_);
+  auto changed = last_change();
   std::optional<ManifestLocation> latest;
   if (store_->traits().lists_in_order) {
     TRY(store_->list(folder, [&](const ObjectInfo& info) {
@@ -94,6 +108,7 @@ Result<ManifestLocation> Versions::latest_in_store() const {
     }
   }
   if (!latest) return fail(kNotFound, folder.text());
+  latest->newest_at = changed;
   return *std::move(latest);
 }
 
@@ -121,6 +136,7 @@ Result<ManifestLocation> Versions::find_in_store(uint64_t version, std::optional
 
 Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   StorePath folder = versions_folder(base_);
+  auto changed = last_change();
   std::vector<ManifestLocation> versions;
   // A version that was claimed but has no final name yet is in no listing.
   if (store_->referee())
@@ -144,6 +160,7 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
     }
   }
   std::ranges::sort(versions, {}, &ManifestLocation::version);
+  if (!versions.empty()) versions.back().newest_at = changed;
   return versions;
 }
 
@@ -158,9 +175,9 @@ Result<std::shared_ptr<HeldDirectory>> Versions::hold() const {
   return std::shared_ptr<HeldDirectory>(held, held->folder.get());
 }
 
-Result<std::optional<FolderLock>> Versions::hold_alone() const {
+Result<std::optional<FolderLock>> Versions::hold_alone(std::chrono::milliseconds patience) const {
   if (!TRY(store_->client().hold(versions_folder(base_)))) return std::nullopt;
-  return FolderLock::alone(versions_folder(base_), std::chrono::seconds(5));
+  return FolderLock::alone(versions_folder(base_), patience);
 }
 
 Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {
@@ -174,7 +191,7 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
   StorePath path = manifest_path(base_, manifest.version, scheme);
   if (store_->referee()) return claim(manifest, bytes, path, scheme);
   auto etag = folder ? folder->put_new(path.name(), bytes) : store_->client().put(path, bytes, IfExists::Fail);
-  if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag)};
+  if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag), last_change()};
   if (etag.error().is(kObjectExists) || etag.error().is(kPreconditionFailed)) return std::nullopt;
   return std::unexpected(std::move(etag).error());
 }

@@ -24,6 +24,8 @@ struct ManifestLocation {
   std::optional<uint64_t> size = {};
   NamingScheme scheme = NamingScheme::V2;
   std::string etag = {};  // empty: not known
+  // When the folder had last changed at a moment at which this version was the newest; local disks only.
+  std::optional<int64_t> newest_at = {};
 };
 
 StorePath manifest_path(const StorePath& base, uint64_t version, NamingScheme scheme);
@@ -50,13 +52,17 @@ class Versions {
   // Ascending, from `first` on.
   Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;
 
+  // Whether nothing at all has happened since this version was seen to be the newest. That costs next to nothing,
+  // however many there are; false when it can't be told.
+  bool is_still_newest(const ManifestLocation& version) const;
+
   // The folder of the versions as it is now; null where the store has no such thing. kObjectNotFound when the table is
   // gone. Who looks at versions while holding it, and then publishes into it, can't hit another table that took this
   // one's place meanwhile, nor a number whose version was cleaned up. Don't hold it twice at a time, nor for long.
   Result<std::shared_ptr<HeldDirectory>> hold() const;
   // The same for who takes versions away: there is nobody else who holds it. Nothing where that can't be had; kTimedOut
-  // when others don't let go.
-  Result<std::optional<FolderLock>> hold_alone() const;
+  // when others don't let go for so long, during which nobody else can begin to hold it.
+  Result<std::optional<FolderLock>> hold_alone(std::chrono::milliseconds patience) const;
   // The same for a table that is to be made, before its first file is written. If nothing comes of it, the folder goes.
   Result<std::shared_ptr<HeldDirectory>> begin() const;
 
@@ -69,6 +75,7 @@ class Versions {
   Result<> forget() const;
 
  private:
+  std::optional<int64_t> last_change() const;
   Result<ManifestLocation> look_up(ManifestName name) const;
   Result<ManifestLocation> latest_in_store() const;
   Result<ManifestLocation> find_in_store(uint64_t version, std::optional<NamingScheme> scheme) const;

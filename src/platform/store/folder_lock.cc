@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "platform/runtime/stop.h"
@@ -63,6 +64,12 @@ Result<> FolderLock::sync() const {
   // Some file systems have nothing to sync in a directory and say so.
   if (::fsync(folder_.get()) == 0 || errno == EINVAL) return {};
   return std::unexpected(file_error(path_, "syncing the directory", errno));
+}
+
+std::optional<int64_t> last_change(const StorePath& folder) {
+  struct stat info;
+  if (::stat(file_name(folder).c_str(), &info) != 0) return std::nullopt;
+  return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
 }
 
 }  // namespace tamber::platform

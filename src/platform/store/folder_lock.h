@@ -1,4 +1,4 @@
-// Shared and exclusive locks on a folder of the local file system, among all threads and processes.
+// Folders of the local file system that processes share: locks on them, and whether they changed.
 #pragma once
 
 #include <chrono>
@@ -28,5 +28,9 @@ class FolderLock {
   StorePath path_;
   Descriptor folder_;
 };
+
+// When a name last came into a local folder or left it, in nanoseconds as its file system counts. Nothing when the
+// folder isn't there.
+std::optional<int64_t> last_change(const StorePath& folder);
 
 }  // namespace tamber::platform

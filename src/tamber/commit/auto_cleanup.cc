@@ -25,7 +25,8 @@ Result<std::optional<RemovalStats>> clean_up(const Dataset& before, const Manife
   auto age = TRY(cleanup_due(published));
   if (!age) return std::nullopt;
   CleanupOptions options{.older_than = std::chrono::ceil<std::chrono::seconds>(*age),
-                         .error_if_tagged_old_versions = false};
+                         .error_if_tagged_old_versions = false,
+                         .patience = std::chrono::milliseconds(200)};
   auto versions = TRY(count_versions(before, options.older_than));
   // A cleanup looks at every version. Where they are many it waits until enough of them go, so that a write pays for a
   // few of them on average, and not for all.

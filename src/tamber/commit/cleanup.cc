@@ -32,13 +32,8 @@ void add_files(const Fragment& fragment, FileNames& names) {
     if (auto* file = std::get_if<ExternalFile>(&*fragment.row_id_meta)) names.insert("data/" + file->path);
 }
 
-// `known`: fragments whose files are among the names already, which saves most of the work for versions in a row.
-void add_files(const ManifestFile& version, const FragmentList& known, FileNames& names) {
-  auto before = known->begin();
-  for (const Fragment& fragment : *version.manifest.fragments) {
-    while (before != known->end() && before->id < fragment.id) ++before;
-    if (before == known->end() || !(*before == fragment)) add_files(fragment, names);
-  }
+void add_files(const ManifestFile& version, FileNames& names) {
+  for (const Fragment& fragment : *version.manifest.fragments) add_files(fragment, names);
   if (version.manifest.transaction_file) names.insert("_transactions/" + *version.manifest.transaction_file);
   for (const IndexMetadata& index : version.indices) names.insert("_indices/" + to_text(index.uuid));
 }
@@ -164,25 +159,29 @@ class Cleanup {
 
   Result<Survey> look_at(std::span<const ManifestLocation> versions) const {
     Survey survey;
-    FragmentList none = std::make_shared<const std::vector<Fragment>>(), needed = none, released = none;
+    StoredFragments last;
+    bool last_goes = false;
     for (const ManifestLocation& location : versions) {
-      auto read = read_manifest(store_, location.path, location.size);
-      if (!read && is_not_found(read.error())) continue;  // another cleanup was faster
-      ManifestFile version = TRY(std::move(read));
+      auto version = read_manifest(store_, location.path, location.size, &last);
+      bool old = version && is_old(location.version, version->manifest.timestamp);
+      bool goes = old && !is_tagged(location.version);
+      if (goes != std::exchange(last_goes, goes)) {
+        // The files that it shares with the last one are among the wrong names.
+        last = {};
+        version = read_manifest(store_, location.path, location.size, &last);
+      }
+      if (!version && is_not_found(version.error())) continue;  // another cleanup was faster
+      if (!version) return std::unexpected(std::move(version).error());
       // What is new in them may be files.
-      TRY(version.manifest.check_readable());
-      TRY(version.manifest.check_writable());
-      uint64_t number = version.manifest.version;
-      bool old = is_old(number, version.manifest.timestamp), goes = old && !is_tagged(number);
-      survey.seen.insert(number);
-      if (old && !goes) survey.spared.insert(number);
+      TRY(version->manifest.check_readable());
+      TRY(version->manifest.check_writable());
+      add_files(*version, goes ? survey.released : survey.needed);
+      survey.seen.insert(location.version);
+      if (old && !goes) survey.spared.insert(location.version);
       if (goes)
         survey.old.push_back(location);
-      else if (version.manifest.blob_dataset_version)
-        survey.blobs.insert(*version.manifest.blob_dataset_version);
-      FragmentList& known = goes ? released : needed;
-      add_files(version, known, goes ? survey.released : survey.needed);
-      known = version.manifest.fragments;
+      else if (auto blobs = version->manifest.blob_dataset_version)
+        survey.blobs.insert(*blobs);
     }
     return survey;
   }
@@ -202,7 +201,7 @@ class Cleanup {
   // of files goes once no write can need them. False when all files have to wait for that.
   Result<bool> remove_versions(RemovalStats& stats) {
     // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
-    auto alone = TRY(dataset_.place()->versions.hold_alone());
+    auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
     TRY(dataset_.check_not_dropped());
     tagged_ = TRY(Tags(dataset_).list());
     std::vector<ManifestLocation> old, others;

@@ -13,6 +13,8 @@ struct CleanupOptions {
   bool delete_unverified = false;
   // Whether a tag on a version that would go makes all fail; else the version just stays.
   bool error_if_tagged_old_versions = true;
+  // How long other writers may be kept from publishing until those that are about to have done so.
+  std::chrono::milliseconds patience = std::chrono::seconds(5);
 };
 
 struct RemovalStats {

@@ -1,5 +1,6 @@
 // What cleanup costs when there is nothing to remove: the question that every 20th commit asks, beside reading the
-// names in a folder; and a look at all versions, beside reading their files.
+// names in a folder; and a look at all versions, beside reading their files. Commits to a table with few versions, and
+// with many.
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
@@ -65,6 +66,12 @@ void read_all_versions(benchmark::State& state) {
     for (auto& version : versions) benchmark::DoNotOptimize(table.dataset->store()->read(version.path).value());
 }
 
+void commit_after_many(benchmark::State& state) {
+  Table table(state.range(0), false);
+  for (auto _ : state) table.dataset = commit(*table.dataset, {table.dataset->version(), op::UpdateConfig{}}).value();
+}
+
+BENCHMARK(commit_after_many)->Arg(10)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(count_old_versions)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(list_names)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(look_at_all_versions)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();

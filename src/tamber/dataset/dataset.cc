@@ -102,12 +102,16 @@ Result<Dataset> Dataset::checkout(uint64_t version) const {
 }
 
 Result<Dataset> Dataset::latest() const {
+  if (place_->versions.is_still_newest(location())) return *this;
   auto location = TRY(place_->versions.latest());
-  if (TRY(lies_at(location))) return *this;
+  if (TRY(lies_at(location))) return Dataset(place_, Record{manifest(), indices(), location});
   return load(place_, location);
 }
 
-Result<uint64_t> Dataset::latest_version() const { return TRY(place_->versions.latest()).version; }
+Result<uint64_t> Dataset::latest_version() const {
+  if (place_->versions.is_still_newest(location())) return version();
+  return TRY(place_->versions.latest()).version;
+}
 
 Result<std::vector<VersionInfo>> Dataset::versions() const {
   auto locations = TRY(place_->versions.list());
