@@ -194,6 +194,24 @@ TEST_F(Commit, ATableThatWasDroppedMeanwhile) {
   EXPECT_EQ(contents(other.latest().value()), "c");
 }
 
+TEST_F(Commit, TheNewestVersionIsKnownWithoutTheNamesOfAll) {
+  auto table = append(create(uri_).value(), "a").value();
+  const Versions& versions = table.place()->versions;
+  EXPECT_TRUE(versions.is_still_newest(table.location()));
+  auto other = append(Dataset::open(uri_).value(), "b").value();
+  EXPECT_FALSE(versions.is_still_newest(table.location()));
+  EXPECT_TRUE(versions.is_still_newest(other.location()));
+  EXPECT_EQ(table.latest().value().version(), other.version());
+
+  // Something happened, but no new version; a look at the names tells.
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  ASSERT_TRUE(table.store()->remove(manifest_path(table.base(), 1, NamingScheme::V1)));
+  EXPECT_FALSE(versions.is_still_newest(other.location()));
+  EXPECT_TRUE(versions.is_still_newest(other.latest().value().location()));
+  std::filesystem::remove_all(uri_);
+  EXPECT_FALSE(versions.is_still_newest(other.location()));
+}
+
 TEST_F(Commit, VersionsThatCannotBeChecked) {
   auto table = create(uri_).value();
   auto second = append(table, "a").value();
