@@ -188,13 +188,14 @@ TEST(Layouts, LargeValuesLieBesideThePages) {
     expect_back(std::vector{blobs, nulls, blobs->slice(1, 2)}, {FileVersion::V2_0, page}, metadata);
   expect_back(nulls, {FileVersion::V2_0}, metadata);
 
-  // Who asks for places gets them, without the values.
+  // Other programs know such a column by its encoding. Who asks for places gets them, without the values.
   auto store = ObjectStore::memory();
   StorePath path = StorePath::parse("file").value();
   auto rows = schema({field("x", large_binary(), true, metadata)});
   auto writer = FileWriter::create(store->create(path), Schema::from_arrow(*rows).value()).value();
   ASSERT_TRUE(writer.write({rows, 6, {concat(std::vector{blobs, nulls}).value()}}));
   ASSERT_TRUE(writer.finish());
+  EXPECT_TRUE(store->read(path)->text().contains(std::string_view("\x1A\x04\x0A\x02\x0A\x00", 6)));
   ScanScheduler scheduler(store);
   auto reader = FileReader::open(scheduler.open(path).value()).value();
   uint64_t before = scheduler.statistics().bytes_read;

@@ -65,6 +65,12 @@ TEST(Pages, AreDescribedAsTheyAlwaysWere) {
        "binary { indices { " + ends +
            " } bytes { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } null_adjustment: 4 }",
        2},
+      {struct_type({field("a", int32()), field("b", fixed_size_list(item_field(int16()), 2))}),
+       R"([{"a": 1, "b": [2, 3]}])",
+       "packed_struct { inner { nullable { no_nulls { values { flat { bits_per_value: 32 buffer { } } } } } } "
+       "inner { nullable { no_nulls { values { fixed_size_list { dimension: 2 items { nullable { no_nulls { "
+       "values { flat { bits_per_value: 16 buffer { } } } } } } } } } } } buffer { } }",
+       1},
       {dictionary(int16(), int8()), "[7, 8]",
        "dictionary { indices { nullable { no_nulls { values { flat { bits_per_value: 16 buffer { } } } } } } "
        "items { nullable { no_nulls { values { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } } } } "
