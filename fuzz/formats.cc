@@ -9,6 +9,7 @@
 #include "tamber-arrow/list.h"
 #include "tamber-table/transaction.h"
 #include "tamber/read/scanner.h"
+#include "tamber/read/take.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -110,23 +111,14 @@ const auto kId = field("id", int32()), kText = field("text", utf8()),
            kLabels = field("labels", list(item_field(int32()))),
            kVector = field("vector", fixed_size_list(item_field(float32()), 8));
 
-ArrowSchemaPtr wide_table(bool with_packed) {
+const ArrowSchemaPtr& wide_table() {
   auto deep = list(item_field(struct_type({field("a", list(item_field(utf8())))})));
-  std::vector<ArrowFieldPtr> columns = {kId,
-                                        kText,
-                                        kLabels,
-                                        kVector,
-                                        field("few", utf8()),
-                                        field("same", int64()),
-                                        field("flag", boolean()),
-                                        field("wide", fixed_size_list(item_field(float32()), 40)),
-                                        field("small", int16()),
-                                        field("deep", deep),
-                                        field("long", large_binary())};
-  Metadata packed = {{"packed", "true"}};
-  if (with_packed)
-    columns.push_back(field("packed", struct_type({field("a", int32()), field("b", int64())}), true, packed));
-  return schema(std::move(columns));
+  static const auto columns =
+      schema({kId, kText, kLabels, kVector, field("few", utf8()), field("same", int64()), field("flag", boolean()),
+              field("wide", fixed_size_list(item_field(float32()), 40)), field("small", int16()), field("deep", deep),
+              field("long", large_binary(), true, {{"tamber-encoding:blob", ""}}),
+              field("packed", struct_type({field("a", int32()), field("b", int64())}), true, {{"packed", "true"}})});
+  return columns;
 }
 
 std::string relative(const StorePath& path, const StorePath& base) {
@@ -201,15 +193,21 @@ void use_table(const Files& files) {
   (void)table->count_rows();
   read_some({.dataset = *table, .with_row_id = true});
   for (const IndexMetadata& index : *table->indices()) use_index(*table, index);
+  if (!table->manifest()->blob_dataset_version) return;
+  if (auto rows = take_rows_by_id(*table, std::vector<uint64_t>{7, 299, 3, 201}, *table->schema())) expect_sound(*rows);
 }
 
 std::vector<Files> plain_tables() {
   auto columns = schema({kId, kText});
   return {files_of(columns, FileVersion::V2_0), files_of(columns, FileVersion::V2_0, {{.column = "id"}}, true)};
 }
+std::vector<Files> tables_with_blobs() {
+  auto apart = field("long", large_binary(), true, {{std::string(kStorageClassKey), "blob"}});
+  return {files_of(schema({kId, apart}), FileVersion::V2_0)};
+}
 template <FileVersion version>
 std::vector<Files> wide_tables() {
-  return {files_of(wide_table(version == FileVersion::V2_1), version)};
+  return {files_of(wide_table(), version)};
 }
 
 Format index_format(std::string_view name, const ArrowFieldPtr& column, std::vector<IndexRequest> each) {
@@ -237,12 +235,13 @@ const std::vector<Format>& formats() {
   static const std::vector<Format> all = {
       {"arrow_file", ipc_files, read_arrow_file},
       {"arrow_stream", ipc_streams, read_arrow_stream},
-      {"pages", [] { return pages_of(many_rows(wide_table(true), 0)); }, read_pages, "0/"},
+      {"pages", [] { return pages_of(many_rows(wide_table(), 0)); }, read_pages, "0/"},
       {"manifest", plain_tables, use_table, "_versions/"},
       {"transaction", plain_tables, use_table, "_transactions/"},
       {"deletion_file", plain_tables, use_table, "_deletions/"},
       {"data_file_2_0", wide_tables<FileVersion::V2_0>, use_table, "data/"},
       {"data_file_2_1", wide_tables<FileVersion::V2_1>, use_table, "data/"},
+      {"blobs", tables_with_blobs, use_table, "_blobs/"},
       index_format("btree", kId, {{.kind = "BTree"}}),
       index_format("bitmap", kId, {{.kind = "Bitmap"}}),
       index_format("label_list", kLabels, {{.kind = "LabelList"}}),

@@ -79,7 +79,7 @@ void read_pages(const Files& files) {
     // Columns of structs and lists may come before those of their members.
     if (column_of.empty()) num_rows = page.num_rows;
     column_of.emplace(field->id, column_of.size());
-    pages.push_back({.pages = {std::move(page)}});
+    pages.push_back({.pages = {std::move(page)}, .has_blobs = format.has_blobs(*field)});
   }
   auto reader = format.read(schema, std::move(pages));
   if (!reader || num_rows == 0) return;

@@ -37,13 +37,14 @@ Result<ArrayPtr> read_blobs(const Array& places, PageBytes& bytes) {
   auto positions = places.children[0]->as<uint64_t>(), sizes = places.children[1]->as<uint64_t>();
   std::vector<ByteRange> ranges;
   std::vector<int64_t> offsets = {0};
-  int64_t size = 0;
+  uint64_t size = 0;
   for (size_t i = 0; i < places.length; ++i) {
     uint64_t end = 0;
+    // Each has a place of its own, so all together are no larger than the file.
     if (__builtin_add_overflow(positions[i], sizes[i], &end) || end > bytes.file_size() ||
-        __builtin_add_overflow(size, sizes[i], &size))
+        (size += sizes[i]) > bytes.file_size())
       return damaged("a value lies outside of the file");
-    offsets.push_back(size);
+    offsets.push_back(static_cast<int64_t>(size));
     if (sizes[i] > 0) ranges.push_back({positions[i], end});
   }
   auto values = bytes.get_joined(ranges);
