@@ -67,7 +67,13 @@ class Cleanup {
     TRY(look_at(versions));
     if (options_.error_if_tagged_old_versions) TRY(check_tags());
     RemovalStats stats;
-    if (!known_.old.empty() && !TRY(remove_versions(stats))) return stats;
+    chosen_ = std::move(known_.old);
+    for (std::span<const ManifestLocation> left = chosen_; !left.empty();) {
+      // Writers wait meanwhile, but not long.
+      auto some = left.first(std::min<size_t>(left.size(), 1000));
+      if (!TRY(remove_versions(some, stats))) return stats;
+      left = left.subspan(some.size());
+    }
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
       // Younger versions may belong to a write that is about to name them.
@@ -164,7 +170,7 @@ class Cleanup {
     for (const ManifestLocation& location : versions) {
       auto version = read_manifest(store_, location.path, location.size, &last);
       bool old = version && is_old(location.version, version->manifest.timestamp);
-      bool goes = old && !is_tagged(location.version);
+      bool goes = old && chosen_.empty() && !is_tagged(location.version);
       if (goes != std::exchange(last_goes, goes)) {
         // The files that it shares with the last one are among the wrong names.
         last = {};
@@ -199,14 +205,13 @@ class Cleanup {
 
   // Before any file goes, so that every version that is left is whole, also after a crash in between. What that leaves
   // of files goes once no write can need them. False when all files have to wait for that.
-  Result<bool> remove_versions(RemovalStats& stats) {
+  Result<bool> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
     // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
     auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
     TRY(dataset_.check_not_dropped());
     tagged_ = TRY(Tags(dataset_).list());
     std::vector<ManifestLocation> old, others;
-    for (ManifestLocation& location : std::exchange(known_.old, {}))
-      (is_tagged(location.version) ? others : old).push_back(std::move(location));
+    for (const ManifestLocation& location : versions) (is_tagged(location.version) ? others : old).push_back(location);
     for (ManifestLocation& location : TRY(dataset_.place()->versions.list(first_kept_)))
       if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
     for (ManifestLocation& location : TRY(detached()))
@@ -217,9 +222,8 @@ class Cleanup {
       TRY(removed(alone ? alone->remove(old[i].path.name()) : store_.remove(old[i].path)));
       return old[i].size.value_or(0);
     };
-    for (uint64_t bytes : TRY(load_all(old.size(), alone ? 1 : store_.traits().at_once, remove)))
-      stats.bytes_removed += bytes;
-    stats.old_versions = old.size();
+    for (uint64_t bytes : TRY(load_all(old.size(), store_.traits().at_once, remove))) stats.bytes_removed += bytes;
+    stats.old_versions += old.size();
     if (!alone) return !TRY(restores_any(old));
     TRY(alone->sync());
     return true;
@@ -304,6 +308,7 @@ class Cleanup {
   uint64_t first_kept_ = 0;  // the oldest of the versions that stay whatever their age
   std::map<std::string, Tag> tagged_;
   Survey known_;
+  std::vector<ManifestLocation> chosen_;  // that go; whatever comes to light later stays
 };
 
 // Where nothing keeps writers from publishing while versions are removed, those that one of them may still be about to
