@@ -12,6 +12,10 @@
 namespace tamber {
 namespace {
 
+// Groups that are written at the same time. One keeps all cores at work, and takes some hundred MiB; a second one goes
+// on while the first waits for its file to be safe.
+constexpr uint64_t kAtOnce = 2;
+
 // How often to begin anew with what others left alone.
 constexpr int kAttempts = 20;
 
@@ -198,7 +202,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     remove_files(*dataset.store(), dataset.base(), group.new_fragments);
   };
   auto write = [&]() -> Result<> {
-    size_t at_once = std::max<uint64_t>(options.num_threads.value_or(compute_width()), 1);
+    size_t at_once = std::max<uint64_t>(options.num_threads.value_or(kAtOnce), 1);
     TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
       groups[i] = {tasks[i].fragments, TRY(rewrite(dataset, tasks[i], options))};
       return i;

@@ -10,7 +10,7 @@ struct CompactionOptions {
   // Fragments are also written anew when a larger share of their rows than this is deleted.
   bool materialize_deletions = true;
   float materialize_deletions_threshold = 0.1f;
-  std::optional<uint64_t> num_threads = {};  // groups of fragments that are rewritten at the same time
+  std::optional<uint64_t> num_threads = {};  // groups of fragments that are rewritten at the same time; 2
   std::optional<uint64_t> max_bytes_per_file = {};
   std::optional<uint32_t> batch_size = {};
   // Leaves indexes as they are, with a record of what moved. Cheaper now, and dearer whenever one of them is asked.
