@@ -154,6 +154,20 @@ Result<> Table::write(Write&& write) {
   }
 }
 
+Result<> Table::optimize_indices(const OptimizeOptions& options) {
+  std::string names = options.index_names ? fmt::format("Some({})", *options.index_names) : "None";
+  log(LogLevel::Info, "tamberdb::table",
+      "TamberDB: optimizing indices: OptimizeOptions {{ num_indices_to_merge: {}, index_names: {}, retrain: {} }}",
+      options.num_indices_to_merge, names, options.retrain);
+  return write([&](const Dataset& dataset) { return tamber::optimize_indices(dataset, options); });
+}
+
+Result<OptimizeOutcome> Table::optimize() {
+  OptimizeOutcome outcome{TRY(compact_files({})), TRY(clean_up({}))};
+  TRY(optimize_indices({}));
+  return outcome;
+}
+
 Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
   std::lock_guard lock(writer_);
   return reported(cleanup_old_versions(TRY(writable()), options));

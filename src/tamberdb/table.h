@@ -54,6 +54,11 @@ struct VectorIndexRequest {
 // What users call the types of indexes: "BTREE", "LABEL_LIST", "FTS".
 std::string_view index_type_name(std::string_view type);
 
+struct OptimizeOutcome {
+  CompactionMetrics compaction;
+  RemovalStats prune;
+};
+
 // An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they
 // begin, and never wait for writes. Writes through one table follow each other; others' are reconciled by the commit.
 // Any thread may call anything. All failures are kinds of this floor.
@@ -97,6 +102,11 @@ class Table {
 
   // Makes few full files of many small ones, and takes deleted rows out of them.
   Result<CompactionMetrics> compact_files(const CompactionOptions& options);
+  // Takes the rows that came since into the indexes.
+  Result<> optimize_indices(const OptimizeOptions& options);
+  // All housekeeping as it is mostly wanted: compacts, cleans up, and brings the indexes up to date. Other writes may
+  // come in between.
+  Result<OptimizeOutcome> optimize();
   // Removes versions older than the one that reads see now, and what only they needed. No write through this table runs
   // meanwhile.
   Result<RemovalStats> clean_up(const CleanupOptions& options);

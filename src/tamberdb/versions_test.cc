@@ -110,5 +110,19 @@ TEST_F(TableVersions, WaitForTheirIndexes) {
             "Timeout error: timed out waiting for indices: [\"id_idx\"] after 1.5ms");
 }
 
+TEST_F(TableVersions, AreKeptTidy) {
+  ASSERT_TRUE(table_->create_index(IndexRequest{.column = "id"}));
+  for (int id : {2, 3, 4, 5}) ASSERT_TRUE(table_->add(kColumns, rows({id}), WriteMode::Append));
+  ASSERT_TRUE(table_->remove("id = 4"));
+  auto done = table_->optimize();
+  ASSERT_TRUE(done) << done.error().display();
+  // The row that the index has stays where it is: only those that it lacks may be put together.
+  EXPECT_EQ(done->compaction.fragments_removed, 3u);
+  EXPECT_EQ(done->compaction.fragments_added, 1u);
+  EXPECT_EQ(done->prune.old_versions, 0u);
+  EXPECT_EQ(table_->index_statistics("id_idx").value()->unindexed_rows, 0u);
+  EXPECT_EQ(ids(*table_), "1 2 3 5");
+}
+
 }  // namespace
 }  // namespace tamber::db
