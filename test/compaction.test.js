@@ -29,6 +29,18 @@ test('many small adds become one file, and nothing else changes', async (t) => {
   assert.deepEqual(await ask(newTable), before);
   assert.equal((await tamber.tableIndexStats.call(table, 'name_idx')).numIndexedRows, 75);
 
+  // With its old versions gone, the table is as if all had been added at once.
+  await tamber.tableCleanupOldVersions.call(table, 0);
+  assert.equal(files(), 2);
+  assert.deepEqual(await ask(table), before);
+  const size = (name) =>
+    fs.readdirSync(path.join(directory, name), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .reduce((sum, entry) => sum + fs.statSync(path.join(entry.parentPath ?? entry.path, entry.name)).size, 0);
+  const fresh = await createTable(await tamber.databaseNew(directory, []), 'fresh', before[0]);
+  await tamber.tableCreateScalarIndex.call(fresh, 'name', false);
+  assert.ok(size('t.tamber') < 1.2 * size('fresh.tamber') + 4000, `${size('t.tamber')} and ${size('fresh.tamber')} bytes`);
+
   const again = await tamber.tableCompactFiles.call(table, { targetRowsPerFragment: 1, numThreads: 0 });
   assert.deepEqual(again.metrics, { fragmentsRemoved: 0, fragmentsAdded: 0, filesRemoved: 0, filesAdded: 0 });
 });

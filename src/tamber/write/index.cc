@@ -4,6 +4,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/engine/project.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/commit.h"
@@ -132,6 +133,25 @@ std::vector<Fragment> select(const std::vector<Fragment>& fragments, const Roari
   return selected;
 }
 
+// An index that has rows in fragments which are replaced.
+struct Following {
+  const IndexMetadata& record;
+  RoaringBitmap before, after;  // its fragments
+  Uuid new_id;
+};
+
+Result<> follow(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const RowMoves& moves,
+                const Following& index) {
+  IndexPart part = TRY(open_part(dataset, index.record, index.before));
+  RowSet live = live_after(*part.moves->live(), index.before, index.after);
+  part.moves = std::make_shared<const RowMoves>(part.moves->then(moves).then(RowMoves({}, std::move(live))));
+  std::vector<Fragment> fragments = select(*dataset.manifest()->fragments, index.after);
+  for (auto& group : groups) std::ranges::copy(select(group.new_fragments, index.after), std::back_inserter(fragments));
+  IndexMetadata renewed = index.record;
+  renewed.uuid = index.new_id;
+  return rewrite_index(dataset, *kind_of(dataset, index.record), renewed, {&part, 1}, nullptr, fragments);
+}
+
 // Adds the records of one index to a change: of its new part, and of those before it, which stay.
 Result<> optimize_index(const Dataset& dataset, const std::string& name, const OptimizeOptions& options,
                         op::CreateIndex& change) {
@@ -233,29 +253,25 @@ Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
 
 Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
                            std::vector<op::Rewrite::Index>& rewritten) {
-  std::optional<RowMoves> moves;  // made when an index needs it
+  std::vector<Following> indexes;
   for (const IndexMetadata& record : *dataset.indices()) {
     if (!record.fragment_bitmap || record.name == kFragmentReuseIndex) continue;
     RoaringBitmap before = fragment_ids(dataset);
     before &= *record.fragment_bitmap;
     RoaringBitmap after = TRY(remap_fragments(before, groups));
     if (after == before) continue;
-    if (after.empty()) {  // all its rows are deleted
-      rewritten.push_back({record.uuid, record.uuid});
-      continue;
-    }
-    if (!moves) moves.emplace(std::vector{TRY(compaction_of(dataset, groups))}, nullptr);
-    IndexPart part = TRY(open_part(dataset, record, before));
-    RowSet live = live_after(*part.moves->live(), before, after);
-    part.moves = std::make_shared<const RowMoves>(part.moves->then(*moves).then(RowMoves({}, std::move(live))));
-
-    std::vector<Fragment> fragments = select(*dataset.manifest()->fragments, after);
-    for (auto& group : groups) std::ranges::copy(select(group.new_fragments, after), std::back_inserter(fragments));
-    IndexMetadata renewed = record;
-    renewed.uuid = make_uuid();
-    rewritten.push_back({record.uuid, renewed.uuid});
-    TRY(rewrite_index(dataset, *kind_of(dataset, record), renewed, {&part, 1}, nullptr, fragments));
+    // Without any row left, its files can stay.
+    Uuid new_id = after.empty() ? record.uuid : make_uuid();
+    rewritten.push_back({record.uuid, new_id});
+    if (!after.empty()) indexes.push_back({record, std::move(before), std::move(after), new_id});
   }
+  if (indexes.empty()) return {};
+  RowMoves moves({TRY(compaction_of(dataset, groups))}, nullptr);
+  // They mostly wait for their files to be safe.
+  TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<size_t> {
+    TRY(follow(dataset, groups, moves, indexes[i]));
+    return i;
+  }));
   return {};
 }
 
