@@ -7,6 +7,7 @@
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
 #include "tamber-arrow/list.h"
+#include "tamber-table/reuse.h"
 #include "tamber-table/transaction.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
@@ -119,6 +120,27 @@ const ArrowSchemaPtr& wide_table() {
               field("long", large_binary(), true, {{"tamber-encoding:blob", ""}}),
               field("packed", struct_type({field("a", int32()), field("b", int64())}), true, {{"packed", "true"}})});
   return columns;
+}
+
+std::vector<Files> compactions_to_follow() {
+  RowIdTreeMap kept;
+  kept.insert_range(row_address(1, 0), row_address(1, 300));
+  kept.insert_range(row_address(2, 7), row_address(2, 107));
+  Fragment made{.id = 9, .physical_rows = 400};
+  PendingCompactions pending;
+  *pending.add_versions()->add_groups() = pending_group(kept, {{.id = 1}, {.id = 2}}, {made});
+  return {{{"", pending.SerializeAsString()}}};
+}
+void follow_compactions(const Files& files) {
+  PendingCompactions pending;
+  if (!pending.ParseFromString(files.at(""))) return;
+  auto found = compactions(pending);
+  if (!found) return;
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(9);
+  RowMoves moves(*std::move(found), live);
+  for (uint64_t row : {row_address(1, 5), row_address(2, 8), row_address(2, 500)}) (void)moves.now(row);
+  (void)moves.before(nullptr);
 }
 
 std::string relative(const StorePath& path, const StorePath& base) {
@@ -238,6 +260,7 @@ const std::vector<Format>& formats() {
       {"pages", [] { return pages_of(many_rows(wide_table(), 0)); }, read_pages, "0/"},
       {"manifest", plain_tables, use_table, "_versions/"},
       {"transaction", plain_tables, use_table, "_transactions/"},
+      {"compactions_to_follow", compactions_to_follow, follow_compactions},
       {"deletion_file", plain_tables, use_table, "_deletions/"},
       {"data_file_2_0", wide_tables<FileVersion::V2_0>, use_table, "data/"},
       {"data_file_2_1", wide_tables<FileVersion::V2_1>, use_table, "data/"},

@@ -19,7 +19,8 @@ class RowMoves::Step {
   struct Kept {
     uint32_t fragment;
     uint64_t begin, end;                // their places
-    std::vector<uint64_t> rows = {};    // a bit for each offset; none when the first ones were kept, without a gap
+    bool gapless = false;               // the first ones were kept
+    std::vector<uint64_t> rows = {};    // a bit for each offset, unless these are few and far between
     std::vector<uint32_t> before = {};  // how many were kept before each of these words
   };
 
@@ -38,7 +39,10 @@ RowMoves::Step::Step(Compaction compaction) : compaction_(std::move(compaction))
     uint64_t count = kept.rows.size();
     Kept& one = kept_.emplace_back(fragment, place, place + count);
     place += count;
-    if (kept.rows.contains_range(0, count)) continue;
+    one.gapless = kept.rows.contains_range(0, count);
+    // What is stored may claim offsets of any size.
+    if (one.gapless || kept.rows.rank(static_cast<uint32_t>(std::min<uint64_t>(256 * count, UINT32_MAX))) < count)
+      continue;
     kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
       if (offset / 64 >= one.rows.size()) one.rows.resize(offset / 64 + 1);
       one.rows[offset / 64] |= uint64_t(1) << offset % 64;
@@ -66,7 +70,11 @@ uint64_t RowMoves::Step::now(uint64_t row) const {
   const Kept* kept = find(fragment_of(row));
   if (!kept) return row;
   uint32_t offset = offset_of(row), word = offset / 64;
-  if (kept->rows.empty()) return offset < kept->end - kept->begin ? written_at(kept->begin + offset) : kNoRow;
+  if (kept->gapless) return offset < kept->end - kept->begin ? written_at(kept->begin + offset) : kNoRow;
+  if (kept->rows.empty()) {
+    const RoaringBitmap& rows = compaction_.kept.find(kept->fragment)->rows;
+    return rows.contains(offset) ? written_at(kept->begin + rows.rank(offset) - 1) : kNoRow;
+  }
   if (word >= kept->rows.size() || !(kept->rows[word] >> offset % 64 & 1)) return kNoRow;
   uint64_t below = kept->rows[word] & ((uint64_t(1) << offset % 64) - 1);
   return written_at(kept->begin + kept->before[word] + std::popcount(below));

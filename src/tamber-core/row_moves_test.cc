@@ -85,5 +85,16 @@ TEST(RowMoves, FollowsRowsThroughCompactions) {
   }
 }
 
+TEST(RowMoves, KnowsFewRowsFarApart) {
+  Compaction compaction{.written = {{2, 2}}};
+  for (uint32_t offset : {7u, 4'000'000'000u}) compaction.kept.insert(row_address(1, offset));
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(2);
+  RowMoves moves({compaction}, live);
+  EXPECT_EQ(moves.now(row_address(1, 7)), row_address(2, 0));
+  EXPECT_EQ(moves.now(row_address(1, 8)), kNoRow);
+  EXPECT_EQ(moves.now(row_address(1, 4'000'000'000)), row_address(2, 1));
+}
+
 }  // namespace
 }  // namespace tamber
