@@ -214,6 +214,7 @@ void use_table(const Files& files) {
   (void)table->versions();
   (void)table->count_rows();
   read_some({.dataset = *table, .with_row_id = true});
+  read_some({.dataset = *table, .filter = "id > 250"});
   for (const IndexMetadata& index : *table->indices()) use_index(*table, index);
   if (!table->manifest()->blob_dataset_version) return;
   if (auto rows = take_rows_by_id(*table, std::vector<uint64_t>{7, 299, 3, 201}, *table->schema())) expect_sound(*rows);
@@ -230,6 +231,13 @@ std::vector<Files> tables_with_blobs() {
 template <FileVersion version>
 std::vector<Files> wide_tables() {
   return {files_of(wide_table(), version)};
+}
+
+std::vector<Files> old_tables() {
+  // They keep no nulls but of texts.
+  auto columns = schema({kId, kText, kLabels, kVector, field("few", dictionary(int8(), utf8())), field("same", int64()),
+                         field("long", large_binary())});
+  return {files_of(columns, FileVersion::Legacy)};
 }
 
 Format index_format(std::string_view name, const ArrowFieldPtr& column, std::vector<IndexRequest> each) {
@@ -262,6 +270,7 @@ const std::vector<Format>& formats() {
       {"transaction", plain_tables, use_table, "_transactions/"},
       {"compactions_to_follow", compactions_to_follow, follow_compactions},
       {"deletion_file", plain_tables, use_table, "_deletions/"},
+      {"data_file_0_1", old_tables, use_table, "data/"},
       {"data_file_2_0", wide_tables<FileVersion::V2_0>, use_table, "data/"},
       {"data_file_2_1", wide_tables<FileVersion::V2_1>, use_table, "data/"},
       {"blobs", tables_with_blobs, use_table, "_blobs/"},
