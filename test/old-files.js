@@ -31,7 +31,16 @@ function message(bytes) {
 }
 
 const numbers = {
-  int8: [1, 'readInt8'], int32: [4, 'readInt32LE'], int64: [8, 'readBigInt64LE'], float: [4, 'readFloatLE'], double: [8, 'readDoubleLE'],
+  int8: [1, 'readInt8'],
+  int16: [2, 'readInt16LE'],
+  int32: [4, 'readInt32LE'],
+  int64: [8, 'readBigInt64LE'],
+  uint8: [1, 'readUInt8'],
+  uint16: [2, 'readUInt16LE'],
+  uint32: [4, 'readUInt32LE'],
+  uint64: [8, 'readBigUInt64LE'],
+  float: [4, 'readFloatLE'],
+  double: [8, 'readDoubleLE'],
 };
 
 class OldFile {
@@ -99,7 +108,7 @@ class OldFile {
       return members[0].map((_, i) => Object.fromEntries(children.map((child, k) => [child.name, members[k][i]])));
     }
     const [position, length] = this.#page(of.table, field.id, batch);
-    if (field.type === 'list') {
+    if (field.type.startsWith('list')) {
       const ends = this.#values('int32', position, length);
       const items = this.#read(children[0], batch, of);
       return ends.slice(1).map((end, i) => items.slice(ends[i], end));

@@ -56,6 +56,9 @@ test('tables of storage version 0.1 serve every function', async (t) => {
   }));
   assert.deepEqual(await search(stored), left);
   assert.deepEqual(await search(await tamber.databaseOpenTable.call(database, 't')), left);
+  assert.equal((await tamber.tableCompactFiles.call(stored, {})).metrics.fragmentsAdded, 1);
+  assert.notEqual((await tamber.tableCleanupOldVersions.call(stored, 0, true)).metrics.oldVersions, 0);
+  assert.deepEqual((await search(stored)).sort((a, b) => a.id - b.id), left);
   const schema = arrow.tableFromIPC(await tamber.tableSchema.call(stored, true)).schema;
   assert.deepEqual(schema.fields.map((field) => field.name), ['id', 'name', 'color', 'double', 'note']);
   await assert.rejects(createTable(database, 'nulls', [{ n: 1 }, { n: null }]), /has nulls/);
