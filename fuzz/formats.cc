@@ -9,6 +9,7 @@
 #include "tamber-arrow/list.h"
 #include "tamber-table/reuse.h"
 #include "tamber-table/transaction.h"
+#include "tamber/commit/cleanup.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
 #include "tamber/write/delete.h"
@@ -220,6 +221,24 @@ void use_table(const Files& files) {
   if (auto rows = take_rows_by_id(*table, std::vector<uint64_t>{7, 299, 3, 201}, *table->schema())) expect_sound(*rows);
 }
 
+// Tags say what a cleanup spares, so it has to read them all, and every version.
+void clean_up(const Files& files) {
+  auto session = std::make_shared<Session>();
+  auto place = session->stores->resolve(kPlace).value();
+  for (const auto& [path, bytes] : files)
+    (void)place.store->put(StorePath::parse(place.path.text() + "/" + path).value(), buffer_of(bytes));
+  auto table = Dataset::open(kPlace, {.session = session});
+  if (!table) return;
+  (void)cleanup_old_versions(*table, {.older_than = std::chrono::seconds(0), .delete_unverified = true});
+  EXPECT_TRUE(table->store()->exists(table->location().path).value());
+}
+
+std::vector<Files> tagged_tables() {
+  Files files = files_of(schema({kId}), FileVersion::V2_0);
+  files["_refs/tags/good.json"] = "{\n  \"version\": 2,\n  \"manifestSize\": 1234\n}";
+  files["_refs/tags/also.json"] = R"([1, 2])";
+  return {files};
+}
 std::vector<Files> plain_tables() {
   auto columns = schema({kId, kText});
   return {files_of(columns, FileVersion::V2_0), files_of(columns, FileVersion::V2_0, {{.column = "id"}}, true)};
@@ -267,6 +286,8 @@ const std::vector<Format>& formats() {
       {"arrow_stream", ipc_streams, read_arrow_stream},
       {"pages", [] { return pages_of(many_rows(wide_table(), 0)); }, read_pages, "0/"},
       {"manifest", plain_tables, use_table, "_versions/"},
+      {"tag", tagged_tables, clean_up, "_refs/"},
+      {"manifest_in_cleanup", plain_tables, clean_up, "_versions/"},
       {"transaction", plain_tables, use_table, "_transactions/"},
       {"compactions_to_follow", compactions_to_follow, follow_compactions},
       {"deletion_file", plain_tables, use_table, "_deletions/"},
