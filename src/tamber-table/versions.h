@@ -52,8 +52,8 @@ class Versions {
   // Ascending, from `first` on.
   Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;
 
-  // Whether nothing at all has happened since this version was seen to be the newest. That costs next to nothing,
-  // however many there are; false when it can't be told.
+  // Whether nothing at all has happened since this version was seen to be the newest, unless another table lies here
+  // now. That costs next to nothing, however many there are; false when it can't be told.
   bool is_still_newest(const ManifestLocation& version) const;
 
   // The folder of the versions as it is now; null where the store has no such thing. kObjectNotFound when the table is

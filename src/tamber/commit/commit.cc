@@ -35,7 +35,7 @@ std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
 
 // What others made of the table after a version, oldest first.
 Result<std::vector<Published>> published_after(const Dataset& known) {
-  if (known.place()->versions.is_still_newest(known.location())) return {};
+  if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
   // Somebody may have dropped the table, and perhaps made another one in its place.
   if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))

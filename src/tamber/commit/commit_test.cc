@@ -192,6 +192,15 @@ TEST_F(Commit, ATableThatWasDroppedMeanwhile) {
   auto other = append(create(uri_).value(), "c").value();
   EXPECT_TRUE(append(table, "b").error().is(kDatasetNotFound));
   EXPECT_EQ(contents(other.latest().value()), "c");
+
+  // Nor do the times of files tell one from the other: both may be made within one tick.
+  std::filesystem::path folder = uri_ + "/_versions";
+  auto time = std::filesystem::last_write_time(folder);
+  std::filesystem::remove_all(uri_);
+  auto last = append(create(uri_).value(), "d").value();
+  std::filesystem::last_write_time(folder, time);
+  EXPECT_EQ(contents(other.latest().value()), "d");
+  EXPECT_TRUE(append(other, "e").error().is(kDatasetNotFound));
 }
 
 TEST_F(Commit, TheNewestVersionIsKnownWithoutTheNamesOfAll) {

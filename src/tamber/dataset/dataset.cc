@@ -101,15 +101,22 @@ Result<Dataset> Dataset::checkout(uint64_t version) const {
   return load(place_, TRY(place_->versions.find(version, location().scheme)));
 }
 
+bool Dataset::is_still_newest() const {
+  if (!place_->versions.is_still_newest(location())) return false;
+  // Within one tick of the clock of files, another table may have taken this one's place.
+  auto same = lies_at({.version = version(), .path = location().path, .size = location().size});
+  return same && *same;
+}
+
 Result<Dataset> Dataset::latest() const {
-  if (place_->versions.is_still_newest(location())) return *this;
+  if (is_still_newest()) return *this;
   auto location = TRY(place_->versions.latest());
   if (TRY(lies_at(location))) return Dataset(place_, Record{manifest(), indices(), location});
   return load(place_, location);
 }
 
 Result<uint64_t> Dataset::latest_version() const {
-  if (place_->versions.is_still_newest(location())) return version();
+  if (is_still_newest()) return version();
   return TRY(place_->versions.latest()).version;
 }
 

@@ -65,6 +65,8 @@ class Dataset {
   // This very one when nothing newer is there, at the cost of a look into the folder.
   Result<Dataset> latest() const;
   Result<uint64_t> latest_version() const;
+  // Whether nothing has happened since this was seen to be the newest version. See Versions::is_still_newest().
+  bool is_still_newest() const;
   // Whether the manifest there is that of this very version, and not of another table that took this one's place.
   Result<bool> lies_at(const ManifestLocation& location) const;
   // Fails with kDatasetNotFound when the table was dropped, even if there is another one now.
