@@ -10,6 +10,7 @@
 #include "platform/arrow/text.h"
 #include "tamber/commit/cleanup.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/process_testing.h"
 #include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
@@ -156,6 +157,36 @@ TEST_F(SideTable, IsCleanedUpWithTheTable) {
             R"([{"id":10,"video":"a"},{"id":13,"video":"d"}])");
   EXPECT_EQ(take(write(&newest, R"([{"id":16,"video":"g"}])").value(), {6, 5}),
             R"([{"id":16,"video":"g"},{"id":15,"video":"f"}])");
+}
+
+TEST_F(Processes, DISABLED_AddBlobs) {
+  auto columns =
+      schema({field("id", int32()), field("video", utf8(), true, {{std::string(kStorageClassKey), "blob"}})});
+  auto row = parse_batch(columns, fmt::format(R"([{{"id":{0},"video":"{0}"}}])", getenv("TAMBER_TEST_NUMBER")));
+  WriteMode mode = Dataset::open(folder_ + "/table") ? WriteMode::Append : WriteMode::Create;
+  ASSERT_TRUE(insert(folder_ + "/table", *stream_of(columns, {*row}), {.mode = mode}));
+}
+
+// The table is made on the way. What is there has its blobs, and takes more.
+TEST_F(Processes, KilledAtAnyMomentAWriterLeavesRowsWithTheirBlobs) {
+  size_t before = 0;
+  bool killed = true;
+  for (int call = 1; killed; call += 2) {
+    killed = kill_at(start("AddBlobs", folder_, std::to_string(call), true), call);
+    auto table = Dataset::open(folder_ + "/table");
+    EXPECT_TRUE(table || killed);
+    if (!table) continue;
+    std::vector<uint64_t> ids(table->manifest()->next_row_id);
+    std::iota(ids.begin(), ids.end(), 0);
+    auto rows = take_rows_by_id(*table, ids, *table->schema()).value();
+    ASSERT_TRUE(rows.num_rows == before || rows.num_rows == before + 1) << "after call " << call;
+    for (size_t i = 0; i < rows.num_rows; ++i)
+      ASSERT_EQ(std::to_string(rows.column<int32_t>(0)[i]), rows.columns[1]->text(i)) << "after call " << call;
+    // Now those of a write that adds to it.
+    if (before == 0) call = 0;
+    before = rows.num_rows;
+  }
+  EXPECT_GT(before, 1u);
 }
 
 // Where a crash came between the two, nobody knows of the table.
