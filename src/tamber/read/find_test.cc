@@ -231,6 +231,7 @@ struct Model {
     if (records.empty()) return;
     IndexMetadata first = records[random.below(records.size())];
     const IndexKind* kind = kind_of(*table, first);
+    if (!kind) return;  // what compactions leave behind
     std::string column = table->schema()->field(first.fields[0])->name;
     if (column == "x") column = "p.x";
     table = create_index(*table, {.column = column, .kind = kind->name, .name = "second"}).value();
