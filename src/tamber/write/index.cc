@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
+#include "platform/base/log.h"
 #include "platform/engine/project.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
@@ -16,8 +17,8 @@
 namespace tamber {
 namespace {
 
-// With what sorting needs beside the rows that it holds, and with memory that waits to be used again, this keeps a build
-// within 1 GiB.
+// With what sorting needs beside the rows that it holds, and with memory that waits to be used again, this keeps a
+// build within 1 GiB.
 constexpr size_t kBuildMemory = size_t(160) << 20;
 
 // One row of each of `count` equal stretches of the table. Deleted rows and nulls are missing.
@@ -65,6 +66,36 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
   }
   return IndexedRows{count, std::move(rows), [=](uint64_t count) { return sample_column(dataset, column, count); }};
 }
+
+// Says in the log how far the building of an index has come, at every million rows.
+class ProgressNode final : public MapNode {
+ public:
+  ProgressNode(PlanNodePtr rows, std::string column, uint64_t total)
+      : MapNode(std::move(rows)), column_(std::move(column)), total_(total) {}
+  std::string describe() const override { return "TrainingProgress: " + column_; }
+  const ArrowSchemaPtr& schema() const override { return input_->schema(); }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    std::string job = make_uuid_text();
+    auto report = [job, total = total_](uint64_t rows) {
+      log(LogLevel::Info, kTrainingLog, "Training index (job_id={}): {}/{}", job, rows, total);
+    };
+    log(LogLevel::Info, kTrainingLog, "Starting index training job with id {} on column {}", job, column_);
+    report(0);
+    return [report, seen = std::make_shared<std::atomic<uint64_t>>(0)](RecordBatch batch) -> Result<RecordBatch> {
+      constexpr uint64_t kStep = 1'000'000;
+      uint64_t before = seen->fetch_add(batch.num_rows), now = before + batch.num_rows;
+      if (now / kStep > before / kStep) report(now);
+      return batch;
+    };
+  }
+
+ private:
+  static constexpr std::string_view kTrainingLog = "tamber::index::scalar";
+  std::string column_;
+  uint64_t total_;
+};
 
 // The rows of a group that compaction keeps, by their old addresses.
 Result<RowIdTreeMap> rows_kept(const Dataset& dataset, const op::Rewrite::Group& group) {
@@ -222,6 +253,8 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
     return fail(kIndexError, fmt::format("Index type {} is not supported", request.kind));
 
   IndexedRows rows = TRY(rows_to_index(dataset, field->id, *dataset.manifest()->fragments));
+  if (kind->name != "Vector")
+    rows.rows = std::make_shared<const ProgressNode>(std::move(rows.rows), request.column, rows.num_rows);
   IndexMetadata record{.uuid = make_uuid(),
                        .fields = {field->id},
                        .name = std::move(name),
