@@ -280,6 +280,11 @@ const std::vector<Format>& formats() {
     VectorParams params{.codes = codes, .graph = graph, .partitions = 3, .sub_vectors = 4, .bits = graph ? 8u : 4u};
     return IndexRequest{.kind = "Vector", .params = params};
   };
+  auto older = [=](std::optional<GraphParams> graph = {}) {
+    IndexRequest request = vectors(Codes::Product, graph);
+    std::get<VectorParams>(request.params).older_files = true;
+    return request;
+  };
   TextParams phrases{.with_position = true};
   static const std::vector<Format> all = {
       {"arrow_file", ipc_files, read_arrow_file},
@@ -301,6 +306,7 @@ const std::vector<Format>& formats() {
       index_format("ngram", kText, {{.kind = "NGram"}}),
       index_format("full_text", kText, {{.kind = "Inverted"}, {.kind = "Inverted", .params = phrases}}),
       index_format("vector", kVector, {vectors(Codes::Flat), vectors(Codes::Product)}),
+      index_format("older_vector", kVector, {older(), older(GraphParams())}),
       index_format("graph", kVector, {vectors(Codes::Product, GraphParams()), vectors(Codes::Scalar, GraphParams())}),
   };
   return all;

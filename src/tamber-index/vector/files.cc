@@ -382,6 +382,8 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
     for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : text.dump());
     graph_rows = TRY(Rows::open(index_file, partitions));
+    for (size_t i = 0; i < partitions; ++i)
+      if (graph_rows->lengths[i] == 0) graphs[i].clear();  // what older files say there is nobody's
     read_graph_params(graphs, *model.params.graph);
   }
   VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
