@@ -100,10 +100,11 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
     for (size_t i = 0; i < fresh.size(); ++i) {
       ScoredVector vector{fresh[i], scores[i]};
       if (found.size() == width && !nearer(vector, found.front())) continue;
-      view.fetch_neighbours(vector.position);
+      view.expect(vector.position);
       open.push(vector);
       offer(vector);
     }
+    if (!open.empty()) view.fetch_neighbours(open.top().position);
   }
   visited.clear();
   std::ranges::sort_heap(found, nearer);
@@ -207,7 +208,8 @@ class GraphBuilder {
       builder.levels_[level].read(of, links);
       return links;
     }
-    void fetch_neighbours(uint32_t of) const { builder.levels_[level].fetch(of); }
+    void expect(uint32_t vector) const { builder.levels_[level].fetch(vector); }
+    void fetch_neighbours(uint32_t) const {}
     void distances(std::span<const uint32_t> of, float* to) const {
       builder.quantizer_.between(builder.codes_, vector, of, to);
     }
@@ -442,7 +444,11 @@ std::vector<ScoredVector> Graph::search(const Scorer& scorer, const Codes& codes
     const Codes& codes;
     size_t level = graph.levels_.size();
     std::span<const uint32_t> neighbours(uint32_t of) const { return graph.neighbours(level, of); }
-    void fetch_neighbours(uint32_t of) const { __builtin_prefetch(graph.levels_[0].offsets.data() + of); }
+    void expect(uint32_t vector) const { __builtin_prefetch(&graph.levels_[0].offsets[vector]); }
+    void fetch_neighbours(uint32_t of) const {
+      auto links = graph.neighbours(0, of);
+      fetch(reinterpret_cast<const uint8_t*>(links.data()), links.size_bytes());
+    }
     void distances(std::span<const uint32_t> of, float* to) const { scorer.some(codes, of, to); }
   } view{*this, scorer, codes};
   ScoredVector at{entry_, 0};
