@@ -7,6 +7,7 @@
 
 #include "platform/arrow/text.h"
 #include "tamber-core/projection.h"
+#include "tamber/commit/cleanup.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/compact.h"
@@ -108,7 +109,7 @@ struct Changes {
     return parse_batch(columns(), rows_text(random, keys)).value();
   }
 
-  Next next(uint64_t version) {
+  Next next() {
     std::string where = fmt::format("n = {} AND key % 3 = {}", random() % 10, random() % 3);
     auto add = [&](WriteMode mode) -> Change {
       return [=, batch = rows(30)](const Dataset& table) {
@@ -120,7 +121,7 @@ struct Changes {
         return TRY(merge_insert(table, batch.schema, {batch}, {.on = {"key"}, .update = true})).dataset;
       };
     };
-    switch (random() % 18) {
+    switch (random() % 19) {
       case 0:
       case 1: return {add(WriteMode::Append)};
       case 2: return {random() % 4 ? add(WriteMode::Append) : add(WriteMode::Overwrite), true};
@@ -140,8 +141,9 @@ struct Changes {
       case 6: return {merge(rows(5, 20)), true};
       case 7: return {merge(rows(2, 20).project(std::vector<size_t>{0, 1}))};
       case 8:
-        return {[old = 1 + random() % version](const Dataset& table) {
-                  return commit(table, {table.version(), op::Restore{old}});
+        return {[pick = random()](const Dataset& table) -> Result<Dataset> {
+                  auto versions = TRY(table.versions());
+                  return commit(table, {table.version(), op::Restore{versions[pick % versions.size()].version}});
                 },
                 true};
       case 9:
@@ -151,6 +153,11 @@ struct Changes {
           return TRY(compact_files(table, {.target_rows_per_fragment = 50})).dataset;
         }};
       case 12: return {[](const Dataset& table) { return optimize_indices(table); }};
+      case 13:
+        return {[](const Dataset& table) -> Result<Dataset> {
+          TRY(cleanup_old_versions(table, {.older_than = std::chrono::seconds(0), .delete_unverified = true}));
+          return table;
+        }};
       default: {
         VectorParams flat{.distance = DistanceType::L2, .codes = VectorParams::Codes::Flat, .partitions = 3};
         IndexRequest kinds[] = {{.column = "key"},
@@ -173,15 +180,23 @@ TEST(StableRowIds, ChangeNothingElse) {
     RecordBatch first = changes.rows(60);
     auto create = [&](bool stable) {
       return insert("memory:///" + make_uuid_text(), *stream_of(columns(), {first}),
-                    {.limits = {.max_rows = 40}, .stable_row_ids = stable})
+                    {.limits = {.max_rows = 40}, .v2_manifest_paths = true, .stable_row_ids = stable})
           .value();
     };
     Dataset plain = create(false), table = create(true);
     std::map<int32_t, Row> known;
     std::map<uint64_t, int32_t> owners;  // of all ids
+    // Beside the row of versions, with rows whose ids and fragments have the numbers of others there.
+    std::optional<Dataset> detached;
+    std::vector<std::string> detached_rows;
+    auto read_detached = [&] {
+      Scanner scanner{table.checkout(detached->version()).value()};
+      scanner.with_row_id = true;
+      return answer(scanner);
+    };
     for (int step = 0; step < 16; ++step) {
       SCOPED_TRACE(fmt::format("round {} step {}", round, step));
-      auto change = changes.next(table.version());
+      auto change = changes.next();
       for (Dataset* one : {&plain, &table}) {
         auto changed = change.make(*one);
         ASSERT_TRUE(changed) << changed.error().display();
@@ -203,6 +218,16 @@ TEST(StableRowIds, ChangeNothingElse) {
         asked[i].with_row_address = same[i].with_row_address = true;
         EXPECT_EQ(answer(asked[i]), answer(same[i]));
         for (Row row : rows_of(same[i])) EXPECT_EQ(row.id, known.at(row.key).id);
+      }
+      if (detached) {
+        EXPECT_EQ(read_detached(), detached_rows);
+      }
+      if (step % 5 == 1) {
+        auto rows = write_fragments(*table.store(), table.base(), *table.schema(),
+                                    *stream_of(columns(), {changes.rows(10)}), FileVersion::V2_0);
+        detached = commit_detached(table, {table.version(), op::Append{std::move(rows).value()}}).value();
+        detached_rows = read_detached();
+        EXPECT_EQ(detached_rows.size(), known.size() + 10);
       }
       for (auto [key, row] : known) {
         if (changes.random() % 20) continue;
