@@ -2,8 +2,10 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "platform/runtime/stop.h"
@@ -67,8 +69,15 @@ Result<> FolderLock::sync() const {
 }
 
 std::optional<int64_t> last_change(const StorePath& folder) {
+  // Network file systems may tell what was true a minute ago.
+  constexpr unsigned kXfs = 0x58465342, kZfs = 0x2fc12fc1;
+  constexpr unsigned reliable[] = {EXT4_SUPER_MAGIC,     kXfs, kZfs, BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC, TMPFS_MAGIC,
+                                   OVERLAYFS_SUPER_MAGIC};
+  struct statfs system;
   struct stat info;
-  if (::stat(file_name(folder).c_str(), &info) != 0) return std::nullopt;
+  if (::statfs(file_name(folder).c_str(), &system) != 0 || ::stat(file_name(folder).c_str(), &info) != 0 ||
+      !std::ranges::count(reliable, static_cast<unsigned>(system.f_type)))
+    return std::nullopt;
   return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
 }
 

@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "platform/runtime/concurrent.h"
+#include "platform/runtime/stop.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/transaction.h"
 #include "tamber/dataset/tags.h"
@@ -208,6 +209,8 @@ class Cleanup {
   Result<bool> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
     // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
     auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
+    // By the folder's time others see that something happened since they looked. Its clock ticks every 10 ms at worst.
+    if (alone) TRY(pause(std::chrono::milliseconds(20)));
     TRY(dataset_.check_not_dropped());
     tagged_ = TRY(Tags(dataset_).list());
     std::vector<ManifestLocation> old, others;
