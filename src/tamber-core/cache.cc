@@ -15,6 +15,7 @@ struct Entry {
   std::type_index type;
   std::shared_ptr<const void> value;
   size_t weight;
+  uint64_t moved = 0;  // to the front, counting all that were
 };
 // Points into the entry.
 struct Key {
@@ -40,6 +41,15 @@ struct CacheStore::State {
   std::list<Entry> entries = {};  // used last, first
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   size_t weight = 0;
+  uint64_t moves = 0;
+
+  // What is near the front stays there: moving it would cost all threads that read the same few entries more than that
+  // order is worth.
+  void use(std::list<Entry>::iterator entry) {
+    if (moves - entry->moved < entries.size() / 8) return;
+    entry->moved = ++moves;
+    entries.splice(entries.begin(), entries, entry);
+  }
 
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
     weight -= entry->weight;
@@ -57,7 +67,7 @@ std::shared_ptr<const void> CacheStore::get(std::string_view key, std::type_inde
     auto found = state_->by_key.find({key, type});
     if (found != state_->by_key.end()) {
       ++hits_;
-      state_->entries.splice(state_->entries.begin(), state_->entries, found->second);
+      state_->use(found->second);
       return found->second->value;
     }
   }
@@ -75,6 +85,7 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
   if (weight > state_->capacity) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
+  fresh.front().moved = ++state_->moves;
   state_->entries.splice(state_->entries.begin(), fresh);
   state_->weight += weight;
   while (state_->weight > state_->capacity) state_->drop(std::prev(state_->entries.end()), dropped);

@@ -122,7 +122,10 @@ class VectorIndex final : public Index {
       return loaded;
     });
   }
-  bool is_loaded(uint32_t partition) const { return cache_.get<Partition>(std::to_string(partition)) != nullptr; }
+  // Null when it must be read first.
+  std::shared_ptr<const Partition> find_loaded(uint32_t partition) const {
+    return cache_.get<Partition>(std::to_string(partition));
+  }
 
  private:
   static size_t memory_of(const VectorModel& model) {
@@ -135,6 +138,12 @@ class VectorIndex final : public Index {
   VectorFiles files_;
   ObjectStorePtr store_;
   Cache cache_;
+};
+
+// To be looked into, and what it holds if that is at hand.
+struct Probe {
+  uint32_t number;
+  std::shared_ptr<const Partition> partition;
 };
 
 // What all pieces of one search share.
@@ -154,12 +163,12 @@ struct Search {
     return found * kFew >= count;
   }
 
-  Result<RecordBatch> run(std::span<const uint32_t> partitions) const {
+  Result<RecordBatch> run(std::span<const Probe> probes) const {
     constexpr size_t kRows = 1024;
     float distances[kRows];
     NearestRows nearest(query.count, query.range, allowed.get());
-    for (uint32_t number : partitions) {
-      auto partition = TRY(index->load(number));
+    for (const Probe& probe : probes) {
+      auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));
       auto row_ids = partition->row_ids.as<uint64_t>();
       if (partition->graph && has_many(row_ids)) {
         RowTest is_allowed(allowed.get());
@@ -188,18 +197,18 @@ class SearchTasks final : public BatchTasks {
   Result<std::optional<BatchWork>> next() override {
     constexpr size_t kBytes = 256 << 10;
     const VectorFiles& files = search_->index->files();
-    size_t width = files.model.quantizer->code_bytes(), bytes = 0, begin = at_;
+    size_t width = files.model.quantizer->code_bytes(), bytes = 0;
+    std::vector<Probe> probes;
     while (at_ < partitions_.size() && bytes < kBytes) {
-      uint32_t partition = partitions_[at_];
-      bool loaded = files.lengths[partition] == 0 || search_->index->is_loaded(partition);
-      if (!loaded && at_ > begin) break;
+      uint32_t number = partitions_[at_];
+      auto partition = search_->index->find_loaded(number);
+      if (!partition && !probes.empty()) break;
       ++at_;
-      bytes += loaded ? files.lengths[partition] * width : kBytes;
+      bytes += partition ? files.lengths[number] * width : kBytes;
+      probes.push_back({number, std::move(partition)});
     }
-    if (begin == at_) return std::nullopt;
-    return BatchWork([search = search_, some = std::vector(partitions_.begin() + begin, partitions_.begin() + at_)] {
-      return search->run(some);
-    });
+    if (probes.empty()) return std::nullopt;
+    return BatchWork([search = search_, probes = std::move(probes)] { return search->run(probes); });
   }
   size_t at_once() const override {
     const StoreTraits& store = search_->index->store();
