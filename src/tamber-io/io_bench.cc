@@ -72,12 +72,6 @@ void new_buffer_scheduler(benchmark::State& state) {
     benchmark::DoNotOptimize(files.file->read({at, at + size}).value());
   });
 }
-void new_buffer_scheduler_ahead(benchmark::State& state) {
-  read_file(state, [&](Fixture& files, uint64_t at, uint64_t size) {
-    ByteRange range{at, at + size};
-    benchmark::DoNotOptimize(files.file->start(std::span(&range, 1)).wait().value());
-  });
-}
 
 // The whole file from the device, in one piece: the scheduler reads parts of it at once.
 void cold_pread(benchmark::State& state) {
@@ -135,7 +129,6 @@ TAMBER_READS(reused_buffer_pread);
 TAMBER_READS(reused_buffer_scheduler);
 TAMBER_READS(new_buffer_pread);
 TAMBER_READS(new_buffer_scheduler);
-TAMBER_READS(new_buffer_scheduler_ahead);
 BENCHMARK(cold_pread)->UseRealTime();
 BENCHMARK(cold_scheduler)->UseRealTime();
 BENCHMARK(write_plain)->Arg(2000)->Arg(256 << 20)->UseRealTime();
