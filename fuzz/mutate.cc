@@ -8,6 +8,7 @@
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
+#include "tamber-table/reuse.pb.h"
 #include "tamber-table/table.pb.h"
 #include "tamber-table/transaction.pb.h"
 
@@ -113,6 +114,8 @@ void change_field(Message& message, const FieldDescriptor* field, Random& random
       auto change = [&](std::string text) {
         if (field->containing_type() == file::Encoding::Direct::descriptor()) return changed_typed(text, random);
         if (field->name() == "inline_row_ids" && random() % 2) return changed<ids::RowIdSequence>(text, random);
+        if (field->full_name() == "google.protobuf.Any.value" && random() % 2)
+          return changed<table::FragmentReuseIndexDetails>(text, random);
         change_bytes(text, "", random);
         return text;
       };

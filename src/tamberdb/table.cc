@@ -271,7 +271,8 @@ Result<FoundRows> Table::find(const SearchRequest& request) {
     running = false;
     auto stream = TRY(start_search(dataset, request));
     running = true;
-    return FoundRows{stream->schema(), TRY(collect(*stream))};
+    auto batches = TRY(collect(*stream));
+    return FoundRows{stream->schema(), std::move(batches)};
   });
   // Whatever ends a query that runs is a failure to read.
   if (!found && running) return std::unexpected(database_error(Error(kIo, "", found.error().display())));

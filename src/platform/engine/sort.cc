@@ -17,6 +17,8 @@ constexpr size_t kBatchBytes = 1 << 20;
 
 // A run's texts must stay within the reach of 32-bit offsets.
 constexpr size_t kRunBytes = 1 << 30;
+// What runs are merged by at once: a batch of each, unless rows are very long.
+constexpr size_t kMergeBytes = 64 << 20;
 
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                            std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
@@ -115,7 +117,7 @@ class MergeStream final : public BatchStream {
       bytes += sliced_size(parts.back());
     }
     // Very long texts may be too many for one column.
-    if (bytes > kRunBytes) return next_row();
+    if (bytes > kMergeBytes) return next_row();
     for (size_t i = 0; i < heads_.size(); ++i) drop_rows(i, parts[i].num_rows);
     std::erase_if(parts, [](const RecordBatch& part) { return part.num_rows == 0; });
     return TRY(sorted(schema_, parts, keys_));

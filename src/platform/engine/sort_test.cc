@@ -70,25 +70,29 @@ TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
   std::filesystem::remove_all(folder);
 }
 
-// Their sum is more than one column can hold. All of them are the same memory here.
+// The long texts all come before the first row that ends a run's batch, and their sum is more than one column can hold.
+// Here they are the same memory.
 TEST(Sort, MergesTextsOfManyMegabytes) {
-  constexpr int32_t kLength = 65 << 20;
+  constexpr int32_t kLength = 65 << 20, kRuns = 33;
   MutableBuffer bytes(kLength);
   std::fill_n(bytes.data(), kLength, 'x');
-  Buffer text = std::move(bytes).freeze(), offsets = Buffer::adopt(std::vector<int32_t>{0, kLength});
+  Buffer text = std::move(bytes).freeze(), offsets = Buffer::adopt(std::vector<int32_t>{0, kLength, kLength});
   auto columns = schema({field("text", utf8()), field("row", int64())});
   std::vector<BatchStreamPtr> runs;
-  for (int64_t row = 0; row < 33; ++row) {
-    std::vector<ArrayPtr> values = {make_bytes(utf8(), 1, offsets, text), make_fixed(int64(), std::vector{row})};
-    runs.push_back(stream_of(columns, {{columns, 1, std::move(values)}}));
+  for (int64_t row = 0; row < kRuns; ++row) {
+    std::vector<ArrayPtr> values = {make_bytes(utf8(), 2, offsets, text),
+                                    make_fixed(int64(), std::vector{row, kRuns + row})};
+    runs.push_back(stream_of(columns, {{columns, 2, std::move(values)}}));
   }
   auto merged = merge_sorted(columns, std::move(runs), {{1}});
-  for (int64_t row = 0; row < 33; ++row) {
+  int64_t row = 0;
+  while (true) {
     auto batch = merged->next();
-    ASSERT_TRUE(batch && *batch) << row;
-    EXPECT_EQ((*batch)->column<int64_t>(1)[0], row);
+    ASSERT_TRUE(batch) << batch.error().display();
+    if (!*batch) break;
+    for (int64_t found : (*batch)->column<int64_t>(1)) EXPECT_EQ(found, row++);
   }
-  EXPECT_FALSE(*merged->next());
+  EXPECT_EQ(row, 2 * kRuns);
 }
 
 }  // namespace

@@ -201,9 +201,10 @@ Result<> write_btree(BatchStream& rows, const TypePtr& type, const IndexFolder& 
                                   field("page_idx", uint32(), false)},
                                  {{std::string(kPageRows), std::to_string(kRowsOfPage)}});
   FileWriter writer = TRY(into.create(kLookup, *lookup));
+  ArrayPtr from = TRY(concat(least)), to = TRY(concat(greatest));
   TRY(writer.write({lookup,
                     numbers.size(),
-                    {TRY(concat(least)), TRY(concat(greatest)), make_fixed(uint32(), std::move(null_counts)),
+                    {std::move(from), std::move(to), make_fixed(uint32(), std::move(null_counts)),
                      make_fixed(uint32(), std::move(numbers))}}));
   TRY(writer.finish());
   return {};

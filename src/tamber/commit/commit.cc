@@ -283,6 +283,11 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       return fail(kCommitConflict, std::to_string(newest.version()),
                   fmt::format("Failed to commit the transaction after {} retries.", options.attempts));
     TRY(newest.manifest()->check_writable());
+    // The next version would be one that exists already, again and again.
+    if (newest.version() != newest.location().version)
+      return fail(kCorruptFile, newest.location().path.text(),
+                  fmt::format("the manifest of version {} says that it is version {}", newest.location().version,
+                              newest.version()));
     if (is_detached(newest.version() + 1))
       return fail(kInternalError,
                   "more than 2^65 versions have been created and so regular version numbers are appearing as "

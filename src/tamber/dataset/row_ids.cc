@@ -6,9 +6,10 @@
 
 namespace tamber {
 
-Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
+namespace {
+
+Result<RowIdSequencePtr> load_stored(const FileFragment& fragment) {
   const Dataset& dataset = fragment.dataset();
-  if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
   const auto& stored = fragment.record().row_id_meta;
   if (!stored) return fail(kInternalError, "Missing row id meta");
   // What is stored is the key, since another version may give a fragment of this number other rows.
@@ -22,6 +23,19 @@ Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
       return fail(kCorruptFile, file.path, "the stable row ids of a fragment lie outside the file");
     return read_row_ids(TRY(reader->read({file.offset, file.offset + file.size})).text());
   });
+}
+
+}  // namespace
+
+Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
+  if (!fragment.dataset().manifest()->has_stable_row_ids()) return nullptr;
+  auto ids = TRY(load_stored(fragment));
+  // A damaged record may claim any number, and sets of so many rows would take all memory.
+  uint64_t rows = fragment.record().physical_rows.value_or(ids->size());
+  if (ids->size() != rows)
+    return fail(kCorruptFile, fragment.dataset().location().path.text(),
+                fmt::format("fragment {} has {} rows and {} stable row ids", fragment.id(), rows, ids->size()));
+  return ids;
 }
 
 Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset) {

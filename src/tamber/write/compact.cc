@@ -204,7 +204,8 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   auto write = [&]() -> Result<> {
     size_t at_once = std::max<uint64_t>(options.num_threads.value_or(kAtOnce), 1);
     TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
-      groups[i] = {tasks[i].fragments, TRY(rewrite(dataset, tasks[i], options))};
+      groups[i].new_fragments = TRY(rewrite(dataset, tasks[i], options));
+      groups[i].old_fragments = tasks[i].fragments;
       return i;
     }));
     return reserve_numbers(dataset, groups);
