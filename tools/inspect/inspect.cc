@@ -65,6 +65,13 @@ class Inspector {
     for (const FileFragment& fragment : table->fragments()) this->fragment(fragment);
     for (const IndexMetadata& record : *table->indices()) index(*table, record);
     TRY(unnamed_files());
+    if (auto version = table->manifest()->blob_dataset_version) {
+      InspectOptions options = options_;
+      options.open.version = version;
+      Inspection blobs = TRY(Inspector(place_->blobs(), options).run());
+      line("\nThe table of its large values\n{}", blobs.text);
+      found_.faults += blobs.faults;
+    }
     return std::move(found_);
   }
 
@@ -149,7 +156,8 @@ class Inspector {
     line("    version {}, {} rows, {} columns, {} bytes of pages", to_text(metadata.version), metadata.num_rows,
          metadata.column_sizes.size(),
          std::accumulate(metadata.column_sizes.begin(), metadata.column_sizes.end(), uint64_t(0)));
-    if (options_.with_pages)
+    // Older files have no metadata for each column.
+    if (options_.with_pages && metadata.version >= FileVersion::V2_0)
       if (auto listed = pages(path); !listed) fault("{}", listed.error().display());
     FileProjection whole = FileProjection::whole(metadata);
     for (const Field& field : metadata.schema.fields) {
@@ -243,7 +251,8 @@ class Inspector {
     uint64_t count = 0, bytes = 0;
     TRY(place_->store->list(place_->base, [&](const ObjectInfo& object) {
       std::string path = relative(object.path);
-      if (path.starts_with("_versions/") || path.starts_with("_transactions/")) return true;
+      for (std::string_view folder : {"_versions/", "_transactions/", "_refs/", "_blobs/"})
+        if (path.starts_with(folder)) return true;
       if (path.starts_with("_indices/")) path = path.substr(0, path.find('/', 9));
       if (named_.contains(path)) return true;
       ++count;

@@ -44,6 +44,27 @@ TEST_F(Inspected, TableIsDescribed) {
     EXPECT_TRUE(found.text.contains(part)) << part << " in:\n" << found.text;
 }
 
+// Whatever the tables that lie in other tables' folders and the files of other versions look like.
+TEST_F(Inspected, EveryKindOfTableIsSound) {
+  auto text = field("text", utf8()),
+       blob = field("blob", large_binary(), true, {{std::string(kStorageClassKey), "blob"}});
+  auto rows = [](const ArrowSchemaPtr& columns) {
+    return stream_of(columns,
+                     {parse_batch(columns, R"([{"text":"a tree","blob":"large"},{"text":"a house"}])").value()});
+  };
+  ASSERT_TRUE(insert(uri, *rows(schema({text, blob})), {.open = open}));
+  Inspection found = look();
+  EXPECT_EQ(found.faults, 0u) << found.text;
+  EXPECT_TRUE(found.text.contains("The table of its large values")) << found.text;
+  EXPECT_FALSE(found.text.contains("named by no version")) << found.text;
+  for (auto version : {FileVersion::Legacy, FileVersion::V2_1}) {
+    ASSERT_TRUE(insert("memory:///" + std::string(to_text(version)), *rows(schema({text})),
+                       {.version = version, .open = open}));
+    found = inspect("memory:///" + std::string(to_text(version)), {.open = open, .with_pages = true}).value();
+    EXPECT_EQ(found.faults, 0u) << found.text;
+  }
+}
+
 TEST_F(Inspected, DamageIsFound) {
   Dataset table = make_table();
   auto fragment = table.fragments()[0];
