@@ -43,21 +43,6 @@ float dot_product(const float* x, const float* y, size_t dimension) {
   return sum(lanes[0] + lanes[1]) + rest;
 }
 
-// The products of `kRows` vectors with the 16 centroids of each of `kPanels` panels, taken from what `sums` holds.
-template <size_t kRows, size_t kPanels>
-void multiply(const float* vectors, size_t stride, size_t dimension, const float* panels,
-              __m256 (&sums)[kRows][2 * kPanels]) {
-  for (size_t i = 0; i < dimension; ++i)
-#pragma GCC unroll 6
-    for (size_t r = 0; r < kRows; ++r) {
-      __m256 item = _mm256_broadcast_ss(vectors + r * stride + i);
-#pragma GCC unroll 8
-      for (size_t p = 0; p < 2 * kPanels; ++p)
-        sums[r][p] =
-            _mm256_fnmadd_ps(item, _mm256_loadu_ps(panels + (p / 2 * dimension + i) * kPanel + p % 2 * 8), sums[r][p]);
-    }
-}
-
 // Half of |c|² − 2xc for `kRows` vectors and the 16 centroids of a panel.
 template <size_t kRows>
 void score(const float* vectors, size_t stride, size_t dimension, const float* panel, const float* norms, float* scores,
@@ -65,7 +50,14 @@ void score(const float* vectors, size_t stride, size_t dimension, const float* p
   __m256 sums[kRows][2];
   for (auto& row : sums)
     for (size_t p = 0; p < 2; ++p) row[p] = _mm256_loadu_ps(norms + p * 8);
-  multiply<kRows, 1>(vectors, stride, dimension, panel, sums);
+  for (size_t i = 0; i < dimension; ++i) {
+    __m256 items[] = {_mm256_loadu_ps(panel + i * kPanel), _mm256_loadu_ps(panel + i * kPanel + 8)};
+#pragma GCC unroll 6
+    for (size_t r = 0; r < kRows; ++r) {
+      __m256 item = _mm256_broadcast_ss(vectors + r * stride + i);
+      for (size_t p = 0; p < 2; ++p) sums[r][p] = _mm256_fnmadd_ps(item, items[p], sums[r][p]);
+    }
+  }
   for (size_t r = 0; r < kRows; ++r)
     for (size_t p = 0; p < 2; ++p) _mm256_storeu_ps(scores + r * scores_stride + p * 8, sums[r][p]);
 }
@@ -152,27 +144,36 @@ float Centroids::distance(const float* vector, size_t which) const {
   return squared_difference(vector, (*this)[which], dimension_);
 }
 
-void Centroids::products(const float* vector, float* products) const {
+template <class Add>
+void Centroids::sum_items(const float* vector, float* to, Add add) const {
   // Several panels at once, since each sum waits for the one before it.
   constexpr size_t kPanels = 4;
   size_t c = 0;
   auto some = [&]<size_t kCount>(std::integral_constant<size_t, kCount>) {
-    __m256 sums[1][2 * kCount] = {};
-    multiply<1, kCount>(vector, 0, dimension_, &panels_[c * dimension_], sums);
+    const float* panels = &panels_[c * dimension_];
+    __m256 sums[2 * kCount] = {};
+    for (size_t i = 0; i < dimension_; ++i) {
+      __m256 item = _mm256_broadcast_ss(vector + i);
+#pragma GCC unroll 8
+      for (size_t p = 0; p < 2 * kCount; ++p)
+        sums[p] = add(item, _mm256_loadu_ps(panels + (p / 2 * dimension_ + i) * kPanel + p % 2 * 8), sums[p]);
+    }
     float found[kCount * kPanel];
-    for (size_t p = 0; p < 2 * kCount; ++p) _mm256_storeu_ps(found + p * 8, -sums[0][p]);
+    for (size_t p = 0; p < 2 * kCount; ++p) _mm256_storeu_ps(found + p * 8, sums[p]);
     size_t end = std::min(count_, c + kCount * kPanel);
-    std::copy_n(found, end - c, products + c);
+    std::copy_n(found, end - c, to + c);
     c = end;
   };
   while (c + kPanels * kPanel <= padded_) some(std::integral_constant<size_t, kPanels>());
   while (c < count_) some(std::integral_constant<size_t, 1>());
 }
 
+void Centroids::products(const float* vector, float* products) const {
+  sum_items(vector, products, [](__m256 x, __m256 y, __m256 sum) { return _mm256_fmadd_ps(x, y, sum); });
+}
+
 void Centroids::distances(const float* vector, float* distances) const {
-  products(vector, distances);
-  float length = dot_product(vector, vector, dimension_);
-  for (size_t c = 0; c < count_; ++c) distances[c] = length + 2 * (norms_[c] - distances[c]);
+  sum_items(vector, distances, [](__m256 x, __m256 y, __m256 sum) { return _mm256_fmadd_ps(x - y, x - y, sum); });
 }
 
 }  // namespace tamber

@@ -29,11 +29,14 @@ class Centroids {
   float distance(const float* vector, size_t which) const;
   // Its products with all of them.
   void products(const float* vector, float* products) const;
-  // Its distances to all of them, good enough to tell which are near.
+  // Its distances to all of them.
   void distances(const float* vector, float* distances) const;
 
  private:
   void confirm(const float* vector, const float* scores, uint32_t& which, float& distance) const;
+  // For each centroid, what `add` makes of its items and those of a vector, one after the other.
+  template <class Add>
+  void sum_items(const float* vector, float* to, Add add) const;
 
   size_t count_, dimension_, padded_;
   std::vector<float> values_;

@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t kGrain = 480;       // vectors that one piece of work compares
 constexpr double kTolerance = 1e-4;  // of the loss, between two rounds
+constexpr std::string_view kLog = "tamber::linalg::kmeans";
 
 std::vector<float> draw(std::span<const float> vectors, size_t dimension, size_t count) {
   size_t all = vectors.size() / dimension;
@@ -87,6 +88,8 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
   std::vector<uint32_t> nearest(count);
   std::vector<float> distances(count);
   for (size_t round = 1; round <= options.max_iterations; ++round) {
+    if (round % 10 == 0)
+      log(LogLevel::Info, kLog, "KMeans training: iteration {} / {}, redo=1", round, options.max_iterations);
     Centroids centroids(model.centroids, dimension);
     TRY(parallel_for(count, kGrain, [&](size_t begin, size_t end) -> Result<> {
       centroids.nearest(&vectors[begin * dimension], end - begin, dimension, &nearest[begin], &distances[begin]);
@@ -98,7 +101,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     if (empty == clusters) return fail(kInvalidArgument, "KMeans: no vector has a distance to any centroid");
     if (empty > 0) {
       if (empty * 10 > clusters)
-        log_warning("tamber::linalg::kmeans",
+        log_warning(kLog,
                     "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
                     "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
                     empty, clusters);
@@ -107,9 +110,12 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
         if (nearest[row] != Centroids::kNone) losses[nearest[row]] += distances[row];
       refill(counts, std::move(losses), dimension, model.centroids);
     }
-    bool converged = std::abs(model.loss - loss) <= kTolerance * std::abs(loss);
-    model.loss = loss;
-    if (converged) break;
+    double before = std::exchange(model.loss, loss), change = std::abs(before - loss);
+    if (change > kTolerance * std::abs(loss)) continue;
+    log(LogLevel::Info, kLog,
+        "KMeans training: converged at iteration {} / {}, redo=1, loss={}, last_loss={}, loss_diff={}", round,
+        options.max_iterations, before, loss, change / std::abs(loss));
+    break;
   }
   return model;
 }

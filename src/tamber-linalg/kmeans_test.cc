@@ -44,7 +44,7 @@ TEST(Centroids, FindTheNearestOfAll) {
       EXPECT_EQ(all.distance(&vectors[v * stride], which[v]), distances[v]);
       double rounding = 1e-5 * (1 + offset * offset * dimension);
       all.distances(&vectors[v * stride], each.data());
-      EXPECT_NEAR(each[which[v]], distances[v], rounding);
+      EXPECT_NEAR(each[which[v]], distances[v], 1e-4 * (1 + best));
       all.products(&vectors[v * stride], products.data());
       EXPECT_NEAR(products.back(), product, rounding);
     }

@@ -337,7 +337,7 @@ Result<> Table::create_index(const VectorIndexRequest& request) {
     VectorParams params{.distance = request.distance,
                         .partitions = request.partitions.value_or(std::max(roots, 1u)),
                         .sub_vectors = request.sub_vectors.value_or(static_cast<uint32_t>(parts)),
-                        .iterations = request.iterations};
+                        .word_iterations = request.iterations};
     return tamber::create_index(
         dataset, {.column = request.column, .kind = "Vector", .params = params, .replace = request.replace});
   });

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
+
+#include "platform/base/log.h"
 #include "platform/engine/sort.h"
 #include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
@@ -20,6 +23,18 @@ using CodeKind = VectorParams::Codes;
 
 constexpr size_t kSortMemory = size_t(1) << 30;
 constexpr size_t kQuantizerSample = 65536;
+constexpr std::string_view kIvfLog = "tamber::index::vector::ivf", kBuilderLog = "tamber::index::vector::builder";
+
+// Says in the log that a long step begins, and then what it took.
+template <class Step>
+auto log_step(std::string_view target, std::string_view begin, std::string_view end, Step&& step) {
+  log(LogLevel::Info, target, "{}", begin);
+  auto started = std::chrono::steady_clock::now();
+  auto result = step();
+  std::chrono::duration<float> seconds = std::chrono::steady_clock::now() - started;
+  log(LogLevel::Info, target, "{} in {:02} seconds", end, seconds.count());
+  return result;
+}
 
 // -- Vectors that can be indexed --------------------------------------------------------------------------------------
 
@@ -87,6 +102,28 @@ Result<CleanVectors> clean(const ArrayPtr& column, DistanceType distance) {
 
 constexpr std::string_view kPartition = "__ivf_part_id", kLoss = "__loss";
 
+// Leaves only the rows that are told where they belong, and returns where that is.
+Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const Array& row_ids, CleanVectors& clean) {
+  std::vector<uint32_t> partitions, kept;
+  auto ids = row_ids.as<uint64_t>();
+  for (uint32_t i = 0; i < clean.rows.size(); ++i) {
+    auto found = model.params.partition_of->find(ids[clean.rows[i]]);
+    if (found == model.params.partition_of->end()) continue;
+    if (found->second >= model.params.partitions)
+      return fail(kIndexError, fmt::format("row {} belongs to partition {} of {}", found->first, found->second,
+                                           model.params.partitions));
+    partitions.push_back(found->second);
+    kept.push_back(i);
+  }
+  if (kept.size() == clean.rows.size()) return partitions;
+  log(LogLevel::Info, kBuilderLog, "Filter out rows without valid partition IDs: null_count={}",
+      clean.rows.size() - kept.size());
+  clean.vectors = TRY(take(*clean.vectors, kept));
+  for (uint32_t& i : kept) i = clean.rows[i];
+  clean.rows = std::move(kept);
+  return partitions;
+}
+
 // Turns vectors and row ids into partitions, row ids and codes.
 class EncodeNode final : public MapNode {
  public:
@@ -103,21 +140,25 @@ class EncodeNode final : public MapNode {
  protected:
   Result<Map> start(const TaskContext&) const override {
     return [model = model_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
-      auto [vectors, rows] = TRY(clean(batch.columns[0], model.params.distance));
-      const Array& items = *vectors->children[0];
+      CleanVectors vectors = TRY(clean(batch.columns[0], model.params.distance));
+      std::vector<uint32_t> partitions;
+      if (model.params.partition_of) partitions = TRY(look_up_partitions(model, *batch.columns[1], vectors));
+      const Array& items = *vectors.vectors->children[0];
       Buffer singles = to_singles(items);
-      size_t count = rows.size();
-      std::vector<uint32_t> partitions(count);
+      size_t count = vectors.rows.size();
       std::vector<float> distances(count);
-      model.partitions->nearest(singles.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
-                                distances.data());
+      if (!model.params.partition_of) {
+        partitions.resize(count);
+        model.partitions->nearest(singles.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
+                                  distances.data());
+      }
       for (uint32_t& partition : partitions)
         if (partition == Centroids::kNone) partition = 0;
       MutableBuffer codes(count * model.quantizer->code_bytes());
       model.quantizer->encode({count, items, singles.as<float>().data(), partitions.data()}, codes.data());
       return RecordBatch{schema,
                          count,
-                         {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], rows)),
+                         {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], vectors.rows)),
                           make_fixed(float32(), std::move(distances)),
                           make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
     };
@@ -144,7 +185,7 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   const TypePtr& column = rows.rows->schema()->fields[0]->type;
   auto vectors = TRY(vector_type(column));
   if (params.partitions == 0) return fail(kInvalidInput, "num_partitions must be greater than 0");
-  if (params.sample_rate == 0 || params.iterations == 0)
+  if (params.sample_rate == 0 || params.iterations == 0 || params.word_iterations == 0)
     return fail(kInvalidInput, "an index cannot be trained without vectors or iterations");
   if (!vectors.in_lists && params.partitions > rows.num_rows)
     return fail(kIndexError,
@@ -172,6 +213,8 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
     if (params.bits != 4 && params.bits != 8)
       return fail(kIndexError, fmt::format("ProductQuantization: num_bits {} not supported", params.bits));
   }
+  if (params.partition_of && !params.centroids)
+    return fail(kIndexError, "precomputed_partitions_file requires centroids to be set");
   // Bytes of numbers are indexed as singles.
   TypePtr item = vectors.item->id == TypeId::Int8 ? float32() : vectors.item;
   auto fits = [&](const ArrayPtr& given, size_t count) {
@@ -207,15 +250,16 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model)
     subtract_middles(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
     some = std::move(rest).freeze();
   }
-  auto words = TRY(train_words(some.as<float>(), dimension, {params.sub_vectors, params.bits}));
+  auto words = TRY(train_words(some.as<float>(), dimension, {params.sub_vectors, params.bits}, params.word_iterations));
   return make_vectors(from_singles(words, model.item()), static_cast<int32_t>(dimension));
 }
 
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * params.sample_rate;
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
-  auto sample =
-      TRY(rows.sample(std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0))));
+  size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
+  auto sample = TRY(log_step(kIvfLog, fmt::format("Loading training data for IVF. Sample size: {}", count),
+                             "Finished loading training data", [&] { return rows.sample(count); }));
   ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;
   sample = nullptr;
   const Array& items = *vectors->children[0];
@@ -225,15 +269,20 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
                 fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
                             params.partitions, vectors->length, vectors->length));
   Buffer singles = to_singles(items);
-  ArrayPtr centroids =
-      params.centroids ? params.centroids : TRY(learn_centroids(singles, items.type, dimension, params));
+  ArrayPtr centroids = params.centroids;
+  if (!centroids)
+    centroids = TRY(log_step(kIvfLog, "Start to train IVF model", "Trained IVF model",
+                             [&] { return learn_centroids(singles, items.type, dimension, params); }));
   auto model = TRY(VectorModel::make(params, std::move(centroids)));
   if (params.codes == CodeKind::Flat) {
     model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
   } else if (params.codes == CodeKind::Scalar) {
     model.quantizer = TRY(scalar_quantizer(params.distance, items.type, dimension, TRY(find_bounds(items))));
   } else {
-    ArrayPtr codebook = params.codebook ? params.codebook : TRY(learn_codebook(singles, model));
+    ArrayPtr codebook = params.codebook;
+    if (!codebook)
+      codebook = TRY(log_step(kBuilderLog, "Start to train quantizer", "Trained quantizer",
+                              [&] { return learn_codebook(singles, model); }));
     model.quantizer = TRY(product_quantizer(params.distance, items.type, dimension, {params.sub_vectors, params.bits},
                                             std::move(codebook), model.partitions));
   }
@@ -281,9 +330,11 @@ Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, 
   if (!wanted) return fail(kInvalidInput, "a vector index needs parameters");
   TRY(check_params(rows, *wanted));
   auto model = TRY(learn(rows, *wanted));
+  log(LogLevel::Info, kBuilderLog, "shuffle column {} over dataset", rows.rows->schema()->fields[0]->name);
   auto encoded = TRY(EncodedRows::begin(model, rows.rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {
+    log(LogLevel::Info, kBuilderLog, "merging partition {}/{}", partition + 1, model.centroids->length);
     std::vector<uint64_t> row_ids;
     std::vector<uint8_t> codes;
     TRY(encoded.next(row_ids, codes));

@@ -2,13 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <cmath>
-#include <nlohmann/json.hpp>
-
+#include "platform/base/log.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/protobuf.h"
 #include "tamber-index/vector/flat.h"
 #include "tamber-index/vector/product.h"
+#include "tamber-index/vector/record.h"
 #include "tamber-index/vector/scalar.h"
 #include "tamber-index/vector/single_file.h"
 #include "tamber-index/vector/tensor.h"
@@ -18,7 +17,6 @@
 namespace tamber {
 namespace {
 
-using Json = nlohmann::ordered_json;
 using CodeKind = VectorParams::Codes;
 
 constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
@@ -46,25 +44,11 @@ Buffer transpose(const Buffer& matrix, size_t rows, size_t columns) {
 
 // -- Descriptions -----------------------------------------------------------------------------------------------------
 
-Result<Json> parse(std::string_view text) {
-  Json json = Json::parse(text, nullptr, false);
-  if (json.is_discarded()) return fail(kIndexError, fmt::format("Failed to parse index metadata: {}", text));
-  return json;
-}
-
 Result<std::string> find_text(const FileReader& file, const char* key) {
   const Metadata& metadata = file.metadata()->schema.metadata;
   auto found = metadata.find(key);
-  if (found == metadata.end()) return fail(kIndexError, fmt::format("Index Metadata not found: {}", key));
+  if (found == metadata.end()) return fail(kIndexError, fmt::format("{} not found", key));
   return found->second;
-}
-
-template <class T>
-Result<T> get(const Json& json, const char* key) {
-  auto found = json.find(key);
-  if (found == json.end() || !(std::is_floating_point_v<T> ? found->is_number() : found->is_number_unsigned()))
-    return fail(kIndexError, fmt::format("Failed to parse index metadata: no number \"{}\"", key));
-  return found->get<T>();
 }
 
 // -- Messages beside the rows -----------------------------------------------------------------------------------------
@@ -87,7 +71,7 @@ class IndexFile {
   }
   Result<index::Ivf> ivf() const {
     std::string text = TRY(find_text(rows, kIvfKey));
-    auto json = TRY(parse(text));
+    auto json = TRY(parse_json(text));
     if (is_older()) return message<index::Ivf>(TRY(get<uint64_t>(json, "pb_position")));
     if (!json.is_number_unsigned()) return fail(kIndexError, "Failed to decode IVF metadata: " + text);
     return message<index::Ivf>(json.get<uint64_t>());
@@ -119,11 +103,29 @@ Result<> add_ivf(FileWriter& file, const index::Ivf& ivf, bool older) {
 std::string older_key(std::string_view quantizer) { return quantizer == "PQ" ? "tamber:pq" : "tamber:sq"; }
 
 Result<Json> read_description(const IndexFile& file, const VectorParams& params) {
-  if (file.is_older())
-    return parse(TRY(find_text(file.rows, older_key(params.codes == CodeKind::Product ? "PQ" : "SQ").c_str())));
-  auto list = TRY(parse(TRY(find_text(file.rows, kStorageKey))));
-  if (!list.is_array() || list.empty() || !list.back().is_string()) return fail(kIndexError, "metadata is empty");
-  return parse(list.back().get<std::string>());
+  bool words = params.codes == CodeKind::Product;
+  std::string text;
+  if (file.is_older()) {
+    text = TRY(find_text(file.rows, older_key(words ? "PQ" : "SQ").c_str()));
+  } else {
+    auto list = TRY(parse_json(TRY(find_text(file.rows, kStorageKey))));
+    if (!list.is_array() || list.empty() || !list.back().is_string()) return fail(kIndexError, "metadata is empty");
+    text = list.back().get<std::string>();
+  }
+  auto json = TRY(parse_json(text));
+  if (!words) return as_record(std::move(json), {"dim", "num_bits", "bounds"});
+  return as_record(std::move(json),
+                   {"codebook_position", "nbits", "num_sub_vectors", "dimension", "codebook_tensor", "transposed"});
+}
+
+// The words lie beside the rows, or in the description itself.
+Result<index::Tensor> read_words(const IndexFile& file, const Json& description) {
+  auto position = TRY(get<uint64_t>(description, "codebook_position"));
+  if (position > 0 || file.is_older()) return file.message<index::Tensor>(position);
+  std::vector<uint8_t> bytes;
+  for (const Json& byte : description.value("codebook_tensor", Json()))
+    bytes.push_back(byte.is_number_unsigned() ? static_cast<uint8_t>(byte.get<uint64_t>()) : 0);
+  return decode<index::Tensor>(bytes);
 }
 
 // The quantizer that the description in a file of codes tells of.
@@ -132,33 +134,16 @@ Result<QuantizerPtr> read_quantizer(const IndexFile& file, const Json& json, Vec
   size_t dimension = model.dimension();
   if (params.codes == CodeKind::Flat) return flat_quantizer(params.distance, model.item(), dimension);
   if (params.codes == CodeKind::Scalar) {
-    auto bounds = json.find("bounds");
-    if (bounds == json.end()) return fail(kIndexError, "Failed to parse index metadata: no bounds");
-    ScalarBounds steps{TRY(get<double>(*bounds, "start")), TRY(get<double>(*bounds, "end"))};
-    return scalar_quantizer(params.distance, model.item(), dimension, steps);
+    Json bounds = json.is_object() ? as_record(json.value("bounds", Json()), {"start", "end"}) : Json();
+    return scalar_quantizer(params.distance, model.item(), dimension,
+                            {TRY(get<double>(bounds, "start")), TRY(get<double>(bounds, "end"))});
   }
   params.sub_vectors = TRY(get<uint32_t>(json, "num_sub_vectors"));
   params.bits = TRY(get<uint32_t>(json, "nbits"));
   if (TRY(get<uint64_t>(json, "dimension")) != dimension) return fail(kIndexError, "codes of another dimension");
-  auto position = TRY(get<uint64_t>(json, "codebook_position"));
-  auto words = TRY(from_tensor(TRY(file.message<index::Tensor>(position))));
+  auto words = TRY(from_tensor(TRY(read_words(file, json))));
   return product_quantizer(params.distance, model.item(), dimension, {params.sub_vectors, params.bits},
                            std::move(words), model.partitions);
-}
-
-// What the graphs were built with, to build them so again.
-void read_graph_params(std::span<const std::string> graphs, GraphParams& params) {
-  for (const std::string& text : graphs) {
-    Json json = Json::parse(text, nullptr, false);
-    if (!json.is_object() || !json.value("params", Json()).is_object()) continue;
-    auto number = [&](const char* key, auto& to) {
-      if (auto value = get<uint32_t>(json["params"], key)) to = std::max<uint32_t>(*value, 1);
-    };
-    number("max_level", params.max_level);
-    number("m", params.m);
-    number("ef_construction", params.effort);
-    return;
-  }
 }
 
 }  // namespace
@@ -178,8 +163,6 @@ Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centr
   if ((items.type->id == TypeId::UInt8) != (params.distance == DistanceType::Hamming))
     return fail(kIndexError, fmt::format("Unsupported data type {} with distance type {}", items.type->display(),
                                          to_text(params.distance)));
-  for (float single : singles.as<float>())
-    if (!std::isfinite(single)) return fail(kIndexError, "a centroid is not finite");
   model.partitions =
       std::make_shared<const Centroids>(singles.as<float>(), singles.size() / sizeof(float) / model.centroids->length);
   model.params.partitions = static_cast<uint32_t>(model.centroids->length);
@@ -198,7 +181,9 @@ class FileWriters final : public VectorWriter {
     FileWriterOptions options{.version = model.params.older_files ? FileVersion::Legacy : FileVersion::V2_0};
     auto codes_file = TRY(folder.create(kCodesFile, codes, options));
     auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker, options));
-    return std::make_unique<FileWriters>(model, std::move(codes_file), std::move(index_file));
+    auto writers = std::make_unique<FileWriters>(model, std::move(codes_file), std::move(index_file));
+    if (model.params.older_files) TRY(writers->add_codebook());  // they begin with it
+    return writers;
   }
   FileWriters(VectorModel model, FileWriter codes, FileWriter index)
       : VectorWriter(std::move(model)), codes_(std::move(codes)), index_(std::move(index)) {}
@@ -237,12 +222,11 @@ class FileWriters final : public VectorWriter {
         offset += length;
       }
     bool older = model_.params.older_files;
-    auto description = TRY(parse(stored.description));
+    auto description = TRY(parse_json(stored.description));
     TRY(add_ivf(codes_, codes, older));
+    if (!older) TRY(add_codebook());
     if (stored.codebook) {
-      index::Tensor words;
-      to_tensor(*stored.codebook, words);
-      description["codebook_position"] = TRY(add_message(codes_, words, older));
+      description["codebook_position"] = codebook_at_;
       description["transposed"] = !older;
     }
     if (older) {
@@ -259,7 +243,7 @@ class FileWriters final : public VectorWriter {
     TRY(add_ivf(index_, index, older));
     if (older) {
       auto graphs = Json::array();
-      for (const std::string& text : graphs_) graphs.push_back(TRY(parse(text.empty() ? kNoGraph : text)));
+      for (const std::string& text : graphs_) graphs.push_back(TRY(parse_json(text.empty() ? kNoGraph : text)));
       index_.add_schema_metadata(kOlderGraphKey, graphs.dump());
     } else {
       index_.add_schema_metadata(model_.params.graph ? kGraphKey : kFlatKey, Json(graphs_).dump());
@@ -270,7 +254,17 @@ class FileWriters final : public VectorWriter {
   }
 
  private:
+  Result<> add_codebook() {
+    const ArrayPtr& codebook = model_.quantizer->stored.codebook;
+    if (!codebook) return {};
+    index::Tensor words;
+    to_tensor(*codebook, words);
+    codebook_at_ = TRY(add_message(codes_, words, model_.params.older_files));
+    return {};
+  }
+
   FileWriter codes_, index_;
+  uint64_t codebook_at_ = 0;
   std::vector<uint32_t> lengths_, graph_lengths_;
   std::vector<std::string> graphs_;  // what describes them
 };
@@ -288,6 +282,9 @@ Result<> VectorWriter::add(StoredPartition partition) {
   const auto& params = model_.params.graph;
   if (params && count > 0 && !partition.graph) {
     if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
+    log(LogLevel::Info, "tamber_index::vector::hnsw::builder",
+        "Building HNSW graph: num={}, max_levels={}, m={}, ef_construction={}, distance_type:{}", count,
+        params->max_level, params->m, params->effort, to_text(model_.params.distance));
     auto codes = model_.quantizer->open(partitions_, static_cast<uint32_t>(count), partition.codes);
     partition.graph = TRY(build_graph(*model_.quantizer, codes, *params));
   }
@@ -343,7 +340,9 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     return std::unexpected(std::move(opened).error());
   }
   const IndexFile& index_file = *opened;
-  auto json = TRY(parse(TRY(find_text(index_file.rows, kIndexKey))));
+  auto text = find_text(index_file.rows, kIndexKey);
+  if (!text) return fail(kIndexError, "Index Metadata not found");
+  auto json = TRY(parse_json(*text));
   if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
     return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
   VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>())),
@@ -378,18 +377,20 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
   std::optional<Rows> graph_rows;
   std::vector<std::string> graphs;
   if (params.graph) {
-    auto texts = TRY(parse(TRY(find_text(index_file.rows, params.older_files ? kOlderGraphKey : kGraphKey))));
+    auto texts = TRY(parse_json(TRY(find_text(index_file.rows, params.older_files ? kOlderGraphKey : kGraphKey))));
     if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
     for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : text.dump());
     graph_rows = TRY(Rows::open(index_file, partitions));
     for (size_t i = 0; i < partitions; ++i)
       if (graph_rows->lengths[i] == 0) graphs[i].clear();  // what older files say there is nobody's
-    read_graph_params(graphs, *model.params.graph);
+    // To build them so again.
+    auto any = std::ranges::find_if(graphs, [](auto& text) { return !text.empty(); });
+    if (any != graphs.end()) model.params.graph = TRY(parse_graph_description(*any)).params;
   }
+  bool by_byte = params.codes == CodeKind::Product && TRY(get<bool>(description, "transposed"));
   VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
   files.read = [quantizer = model.quantizer, codes = std::move(codes), graph_rows = std::move(graph_rows),
-                graphs = std::move(graphs),
-                by_byte = description.value("transposed", false)](size_t partition) -> Result<StoredPartition> {
+                graphs = std::move(graphs), by_byte](size_t partition) -> Result<StoredPartition> {
     const StoredQuantizer& stored = quantizer->stored;
     uint32_t count = codes.lengths[partition];
     if (count == 0) return StoredPartition{};

@@ -18,6 +18,7 @@ struct VectorModel {
   ArrayPtr centroids = {};  // one a partition; their items have the type that queries must have
   std::shared_ptr<const Centroids> partitions = {};  // the same, to be compared with
   QuantizerPtr quantizer = {};
+  std::string label = {};  // what a file of the first layout says besides, of which table and column it is
 
   const TypePtr& item() const { return centroids->type->item()->type; }
   size_t dimension() const { return centroids->type->size; }

@@ -93,7 +93,7 @@ class NearestRows {
   uint64_t count_;
   DistanceRange range_;
   RowTest allowed_;
-  float limit_ = std::numeric_limits<float>::infinity();
+  float limit_ = NAN;      // what is not nearer need not be looked at; nothing is as long as there is room
   std::vector<Row> rows_;  // a heap, the farthest in front
 };
 
@@ -170,13 +170,18 @@ struct Search {
     for (const Probe& probe : probes) {
       auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));
       auto row_ids = partition->row_ids.as<uint64_t>();
-      if (partition->graph && has_many(row_ids)) {
+      // A graph leads to the nearest, which may all be too near.
+      if (partition->graph && !query.range.lower && has_many(row_ids)) {
         RowTest is_allowed(allowed.get());
         uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
-        auto found = partition->graph->search(*scorer, partition->codes, std::min<uint64_t>(width, row_ids.size()),
+        width = std::min<uint64_t>(width, row_ids.size());
+        auto found = partition->graph->search(*scorer, partition->codes, width,
                                               [&](uint32_t i) { return is_allowed(row_ids[i]); });
-        for (const ScoredVector& vector : found) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
-        continue;
+        // Else it was walked to its end, and there may be rows that no way leads to.
+        if (found.size() == width) {
+          for (const ScoredVector& vector : found) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
+          continue;
+        }
       }
       for (size_t at = 0; at < row_ids.size(); at += kRows) {
         size_t count = std::min(kRows, row_ids.size() - at);

@@ -196,6 +196,72 @@ TEST(VectorIndex, LooksOnlyAtWhatIsAsked) {
   EXPECT_FALSE(index->rank(TextQuery{}, nullptr, {}));
 }
 
+// Equal vectors make a graph in which no way leads to most of them, and some are too far apart for a single.
+TEST(VectorIndex, GivesAsManyRowsAsThereAre) {
+  constexpr size_t kSame = 600;
+  for (float scale : {1.f, 1e25f})
+    for (VectorParams params : {VectorParams{.codes = Codes::Flat},
+                                {.codes = Codes::Flat, .graph = GraphParams()},
+                                {.codes = Codes::Scalar, .graph = GraphParams()}}) {
+      std::vector<float> values(kSame * kDimension);
+      for (size_t i = 0; i < values.size(); ++i) values[i] = scale * static_cast<float>(i / kDimension % 2 + 1);
+      std::vector<uint64_t> ids(kSame);
+      std::iota(ids.begin(), ids.end(), 0);
+      auto vectors = make_vectors(make_fixed(float32(), values), kDimension).value();
+      RecordBatch batch{
+          schema({field("vector", vectors->type), row_id_field()}), kSame, {vectors, make_fixed(uint64(), ids)}};
+      params.partitions = 1;
+      auto index = build(batch, params);
+      for (uint64_t count : {10, 400, 600})
+        EXPECT_EQ(search(*index, {.vector = vector_at(batch, 0), .count = count}).size(), count)
+            << index->info.type << " " << scale;
+    }
+}
+
+TEST(VectorIndex, MeasuresExactlyBesideVectorsThatAreFarAway) {
+  for (float far : {1e7f, 1e25f}) {
+    auto batch = heaps(float32(), kRows, 1);
+    auto values = batch.columns[0]->children[0]->as<float>();
+    std::vector<float> some(values.begin(), values.end());
+    std::fill_n(some.begin(), 3 * kDimension, far);
+    batch.columns[0] = make_vectors(make_fixed(float32(), some), kDimension).value();
+    // Centroids that others learned may be none at all.
+    std::vector<float> centroids(some.begin() + 2 * kDimension, some.begin() + 8 * kDimension);
+    std::fill_n(centroids.end() - kDimension, kDimension, NAN);
+    VectorParams params{.partitions = 6, .sub_vectors = 8};
+    params.centroids = make_vectors(make_fixed(float32(), centroids), kDimension).value();
+    auto index = build(batch, params);
+    auto vector = vector_at(batch, 100);
+    auto expected = exact(batch, DistanceType::L2, *vector, 40);
+    for (auto [row, distance] : search(*index, {.vector = vector, .count = 10, .partitions = {0, 6}})) {
+      ASSERT_TRUE(expected.contains(row)) << distance;
+      EXPECT_NEAR(distance, expected[row], 0.2f);
+    }
+  }
+}
+
+TEST(VectorIndex, PutsRowsWhereItIsTold) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto folder = new_folder();
+  build(batch, {.codes = Codes::Flat, .partitions = 3}, folder);
+  auto partition_of = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
+  for (uint32_t row = 0; row < kRows; row += 2) (*partition_of)[row] = row % 3;
+  VectorParams params{.codes = Codes::Flat, .partitions = 3, .partition_of = partition_of};
+  EXPECT_EQ(build_vector_index(rows_of(batch), params, new_folder(), {}).error().message(),
+            "precomputed_partitions_file requires centroids to be set");
+  params.centroids = VectorFiles::open(folder).value().model.centroids;
+  auto told = new_folder();
+  build(batch, params, told);
+  auto files = VectorFiles::open(told).value();
+  EXPECT_EQ(files.num_rows(), kRows / 2);
+  for (uint32_t i = 0; i < 3; ++i) {
+    auto stored = files.read(i).value();
+    for (uint64_t row : stored.row_ids.as<uint64_t>()) EXPECT_EQ(row % 6, i % 2 ? i + 3 : i);
+  }
+  (*partition_of)[4] = 3;
+  EXPECT_FALSE(build_vector_index(rows_of(batch), params, new_folder(), {}));
+}
+
 TEST(VectorIndex, LeavesOutVectorsThatCannotBeCompared) {
   auto good = heaps(float32(), 300, 3);
   auto bad = parse_batch(good.schema,
@@ -374,6 +440,7 @@ TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
 // The same index as the first writers left it: one file, and plain lists of numbers instead of matrices.
 std::string first_layout(const VectorFiles& files) {
   index::Index message;
+  message.set_name("old");
   auto& index = *message.mutable_vector_index();
   index.set_metric_type(static_cast<int>(files.model.params.distance));
   index.add_stages()->mutable_transform();
@@ -416,10 +483,47 @@ TEST(VectorIndex, ReadsTheFirstLayout) {
         VectorQuery query{.vector = vector_at(batch, row), .count = 50, .partitions = {0, 3}};
         EXPECT_EQ(search(*open().value(), query), search(*index, query));
       }
+      // Rewritten, it keeps its name.
+      auto live = std::make_shared<RowIdTreeMap>();
+      live->insert_fragment(0);
+      IndexPart part{open().value(), std::make_shared<const RowMoves>(std::vector<Compaction>(), live)};
+      auto rewritten = new_folder();
+      ASSERT_TRUE(rewrite_vector_index({&part, 1}, nullptr, rewritten, {}).value());
+      EXPECT_EQ(VectorFiles::open(rewritten).value().model.label, "\n\003old");
       // A message that is said to begin earlier leaves no room for the last rows, and is none.
       bytes[bytes.size() - 16] ^= 64;
       EXPECT_FALSE(open());
     }
+}
+
+// Other writers keep small codebooks in the description, and write records as lists.
+TEST(VectorIndex, ReadsDescriptionsOfAllForms) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto folder = new_folder();
+  auto index = build(batch, {.partitions = 3, .sub_vectors = 2, .bits = 4}, folder);
+  auto file = folder.open("auxiliary.idx").value();
+  auto metadata = file.metadata()->schema.metadata;
+  auto rows = file.read_all({}, FileProjection::whole(*file.metadata())).value();
+  Buffer ivf = file.global_buffer(1).value(), words = file.global_buffer(2).value();
+  auto open_with = [&](const std::string& description) {
+    ASSERT_TRUE(folder.store->remove(folder.path.child("auxiliary.idx")));
+    auto writer = folder.create("auxiliary.idx", *rows.schema).value();
+    for (auto& [key, value] : metadata) writer.add_schema_metadata(key, value);
+    writer.add_schema_metadata("storage_metadata", "[\"{}\", \"" + description + "\"]");
+    ASSERT_TRUE(writer.write(rows) && writer.add_global_buffer(ivf) && writer.add_global_buffer(words));
+    ASSERT_TRUE(writer.finish());
+  };
+  std::string bytes = fmt::format("[{}]", fmt::join(words.bytes(), ","));
+  VectorQuery query{.vector = vector_at(batch, 5), .count = 40, .partitions = {0, 3}};
+  for (const std::string& description : {"[0,4,2,8," + bytes + ",true]", std::string("[2,4,2,8,[],true]")}) {
+    open_with(description);
+    EXPECT_EQ(search(*open_vector_index(folder).value(), query), search(*index, query));
+  }
+  // What is missing, or of another type, is an error.
+  for (const char* description : {"[2,4,2,8,[]]", "[2,4,2,8,[],1]", "[0,4,2,8,[],true]", "7"}) {
+    open_with(description);
+    EXPECT_FALSE(open_vector_index(folder)) << description;
+  }
 }
 
 TEST(VectorIndex, RefusesDamagedFiles) {

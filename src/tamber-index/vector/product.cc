@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/runtime/parallel.h"
 #include "tamber-arrow/list.h"
 #include "tamber-core/error.h"
@@ -67,11 +70,16 @@ class ProductQuantizer final : public Quantizer {
     for (const Centroids& words : words_)
       for (size_t w = 0; w < count; ++w) squares_.push_back(length(words[w], width));
     if (by_dot_) return;
-    // Seen from the middle of everything, numbers stay small, and their differences exact.
-    origin_.resize(dimension);
-    for (size_t c = 0; c < partitions_->count(); ++c)
-      for (size_t i = 0; i < dimension; ++i)
-        origin_[i] += (*partitions_)[c][i] / static_cast<float>(partitions_->count());
+    // Seen from where most are, numbers stay small, and their differences exact. A mean would go where few are far
+    // away.
+    for (size_t i = 0; i < dimension; ++i) {
+      std::vector<float> items;
+      for (size_t c = 0; c < partitions_->count(); ++c)
+        if (float item = (*partitions_)[c][i]; std::isfinite(item)) items.push_back(item);
+      auto middle = items.begin() + static_cast<ptrdiff_t>(items.size() / 2);
+      std::ranges::nth_element(items, middle);
+      origin_.push_back(items.empty() ? 0 : *middle);
+    }
   }
 
   void encode(const VectorBlock& vectors, uint8_t* codes) const override {
@@ -127,7 +135,7 @@ class ProductQuantizer final : public Quantizer {
         for (size_t j = 0; j < width; ++j)
           sum += by_dot_ ? -word[j] * other[j] : (word[j] - other[j]) * (word[j] - other[j]);
       }
-      distances[i] = by_dot_ ? 1 + sum : sum * scale_;
+      distances[i] = by_dot_ ? 1 + sum : sum;
     });
   }
 
@@ -203,8 +211,8 @@ class ProductScorer final : public Scorer {
     if (quantizer_.by_dot_) return 1;
     return quantizer_.scale_ * quantizer_.partitions_->distance(vector_.as<float>().data(), codes.partition);
   }
-  // Rounding may take a square below zero.
-  float finish(float sum, float term) const { return quantizer_.by_dot_ ? sum : std::max(0.f, sum + term); }
+  // Rounding may take a square below zero. What is no number stays none.
+  float finish(float sum, float term) const { return quantizer_.by_dot_ ? sum : std::max(sum + term, 0.f); }
 
   const ProductQuantizer& quantizer_;
   Buffer vector_;
@@ -230,7 +238,8 @@ void subtract_middles(const float* vectors, size_t count, const uint32_t* partit
   }
 }
 
-Result<std::vector<float>> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params) {
+Result<std::vector<float>> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
+                                       size_t max_iterations) {
   TRY(check_params(dimension, params));
   size_t words = size_t(1) << params.bits, count = vectors.size() / dimension, width = dimension / params.parts;
   if (count < words)
@@ -243,7 +252,7 @@ Result<std::vector<float>> train_words(std::span<const float> vectors, size_t di
     for (size_t part = begin; part < end; ++part) {
       for (size_t row = 0; row < count; ++row)
         std::copy_n(&vectors[row * dimension + part * width], width, &parts[row * width]);
-      auto model = TRY(train_kmeans(parts, width, {.clusters = words}));
+      auto model = TRY(train_kmeans(parts, width, {.clusters = words, .max_iterations = max_iterations}));
       std::ranges::copy(model.centroids, codebook.begin() + part * words * width);
     }
     return {};
@@ -260,6 +269,8 @@ Result<QuantizerPtr> product_quantizer(DistanceType type, const TypePtr& item, s
   if (!words || words->type->id != TypeId::FixedSizeList || *words->type->item()->type != *item ||
       words->children[0]->length != (size_t(1) << params.bits) * dimension)
     return fail(kIndexError, "the codebook does not fit its description");
+  // Some writers cut the same items into vectors of the parts' dimension.
+  words = TRY(make_vectors(words->children[0], static_cast<int32_t>(dimension)));
   return std::make_shared<ProductQuantizer>(type, item, dimension, params, std::move(words), std::move(partitions));
 }
 

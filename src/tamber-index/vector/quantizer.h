@@ -61,7 +61,8 @@ class Quantizer {
 
   // `vector` holds the items of one vector, of the type of the column's items.
   virtual Result<ScorerPtr> scorer(const Array& vector) const = 0;
-  // The distances between one vector of a partition and others of it, as a graph is built from them.
+  // The distances between one vector of a partition and others of it, as a graph is built from them and keeps them.
+  // What was quantized by cosine is compared by the squared difference, which is twice as much.
   virtual void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const = 0;
 
   const StoredQuantizer stored;

@@ -87,7 +87,7 @@ void expect_distances_of_codes(const Quantizer& quantizer, DistanceType type, si
     float expected = exact_distance(type, query->as<float>(), decoded);
     EXPECT_NEAR(range[i], expected, 0.001f * (1 + std::abs(expected)));
     EXPECT_NEAR(some[i], expected, 0.001f * (1 + std::abs(expected)));
-    float pair = exact_distance(type, third, decoded);
+    float pair = exact_distance(type == DistanceType::Cosine ? DistanceType::L2 : type, third, decoded);
     EXPECT_NEAR(between[i], pair, 0.001f * (1 + std::abs(pair)));
   }
 }
@@ -163,6 +163,8 @@ TEST(ScalarQuantizer, ComparesWithTheStepsOfItsCodes) {
     scorer->some(codes, all, some.data());
     quantizer->between(codes, 0, all, between.data());
     EXPECT_EQ(some, range);
+    if (type == DistanceType::Cosine)
+      for (float& distance : between) distance /= 2;
     EXPECT_EQ(between, range);
     std::vector<float> decoded(bytes.begin(), bytes.end());
     for (float& value : decoded) value = step(value);

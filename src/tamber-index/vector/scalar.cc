@@ -57,11 +57,12 @@ class ScalarQuantizer final : public Quantizer {
                                                          {"bounds", {{"start", bounds.lower}, {"end", bounds.upper}}}}
                                       .dump()}),
         by_dot_(type == DistanceType::Dot),
+        by_cosine_(type == DistanceType::Cosine),
         item_(item),
         dimension_(dimension),
         bounds_(bounds),
         step_((bounds.upper - bounds.lower) / 255),
-        scale_(static_cast<float>(step_ * step_ * (type == DistanceType::Cosine ? 0.5 : 1))) {}
+        scale_(static_cast<float>(step_ * step_ * (by_cosine_ ? 0.5 : 1))) {}
 
   void encode(const VectorBlock& vectors, uint8_t* codes) const override { (void)quantize(vectors.items, codes); }
 
@@ -80,6 +81,8 @@ class ScalarQuantizer final : public Quantizer {
   void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const override {
     const uint8_t* bytes = codes.bytes.data() + size_t(one) * dimension_;
     compare_with(bytes, by_dot_ ? codes.terms.as<float>()[one] : 0, codes, others, distances);
+    if (by_cosine_)
+      for (size_t i = 0; i < others.size(); ++i) distances[i] *= 2;
   }
 
   void compare_with(const uint8_t* bytes, float sum, const Codes& codes, std::span<const uint32_t> which,
@@ -115,7 +118,7 @@ class ScalarQuantizer final : public Quantizer {
   }
 
  private:
-  bool by_dot_;
+  bool by_dot_, by_cosine_;
   TypePtr item_;
   size_t dimension_;
   ScalarBounds bounds_;

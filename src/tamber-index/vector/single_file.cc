@@ -27,6 +27,7 @@ class SingleFileWriter final : public VectorWriter {
 
   Result<> finish(std::optional<double> loss) override {
     index::Index message;
+    message.ParseFromString(model_.label);
     index::VectorIndex& index = *message.mutable_vector_index();
     index.set_spec_version(1);
     index.set_dimension(static_cast<uint32_t>(model_.dimension()));
@@ -110,6 +111,8 @@ Result<std::optional<VectorFiles>> open_single_file(const IndexFolder& folder) {
   if (ivf.has_loss()) files.loss = ivf.loss();
   files.lengths.assign(ivf.lengths().begin(), ivf.lengths().end());
   std::vector<uint64_t> offsets(ivf.offsets().begin(), ivf.offsets().end());
+  message.clear_vector_index();
+  files.model.label = message.SerializeAsString();
   size_t partitions = files.model.centroids->length, width = files.model.quantizer->code_bytes();
   if (offsets.size() != partitions || files.lengths.size() != partitions)
     return fail(kIndexError, fmt::format("{} partitions in a file of {}", files.lengths.size(), partitions));

@@ -12,6 +12,7 @@
 #include "tamber/commit/next_version.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scan.h"
+#include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
 
 namespace tamber {
@@ -230,6 +231,23 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
 }
 
 }  // namespace
+
+Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options) {
+  log(LogLevel::Info, "tamber::index::vector::ivf", "Loading precomputed partitions from file: {}", uri);
+  Dataset table = TRY(Dataset::open(uri, options));
+  auto partitions = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
+  partitions->reserve(TRY(table.count_rows()));
+  for (auto [name, type] : {std::pair("row_id", TypeId::UInt64), {"partition", TypeId::UInt32}}) {
+    const Field* column = table.schema()->field(name);
+    if (!column || column->type_id() != type)
+      return fail(kInvalidInput, fmt::format("malformed partition file: missing {} column", name));
+  }
+  auto rows = TRY(Scanner{.dataset = table, .columns = {{"row_id", "partition"}}}.stream());
+  while (auto batch = TRY(rows->next()))
+    for (size_t i = 0; i < batch->num_rows; ++i)
+      (*partitions)[batch->column<uint64_t>(0)[i]] = batch->column<uint32_t>(1)[i];
+  return partitions;
+}
 
 Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request) {
   const Field* field = dataset.schema()->field(request.column);

@@ -13,6 +13,10 @@ struct IndexRequest {
   std::optional<std::string> name = {};  // that of the column with "_idx" when not given
   bool replace = false;                  // an index of the same name on the same column
 };
+// Where rows belong in a vector index, if that was found out elsewhere: the columns `row_id` and `partition` of a
+// table.
+Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options = {});
+
 // Builds an index of all rows that there are, and returns the version that has it. Rows that come later are found
 // without it.
 Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request);

@@ -97,5 +97,18 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   }
 }
 
+TEST(TableIndex, IsToldWhereRowsBelong) {
+  auto read = [](const ArrowSchemaPtr& columns, std::string_view rows) {
+    auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
+    Dataset table = insert("memory:///partitions", *stream, {}).value();
+    return read_partitions(table.uri(), {.session = table.session()});
+  };
+  auto columns = schema({field("partition", uint32()), field("note", utf8()), field("row_id", uint64())});
+  auto found = read(columns, R"([{"partition":3,"row_id":7},{"partition":0,"row_id":8},{"partition":1,"row_id":7}])");
+  EXPECT_EQ(**found, (std::unordered_map<uint64_t, uint32_t>{{7, 1}, {8, 0}}));
+  EXPECT_EQ(read(schema({field("row_id", uint64())}), R"([{"row_id":7}])").error().message(),
+            "malformed partition file: missing partition column");
+}
+
 }  // namespace
 }  // namespace tamber

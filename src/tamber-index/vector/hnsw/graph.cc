@@ -7,18 +7,16 @@
 #include <cmath>
 #include <deque>
 #include <mutex>
-#include <nlohmann/json.hpp>
 #include <queue>
 #include <ranges>
 
 #include "platform/base/random.h"
 #include "platform/runtime/parallel.h"
-#include "tamber-core/error.h"
+#include "tamber-index/vector/record.h"
 
 namespace tamber {
 namespace {
 
-using Json = nlohmann::ordered_json;
 using Links = std::vector<ScoredVector>;
 
 // What is no number is farthest. A type of its own, so that heaps need no call for it.
@@ -382,28 +380,48 @@ Result<StoredGraph> build_graph(const Quantizer& quantizer, const Codes& codes, 
 
 // -- Searching --------------------------------------------------------------------------------------------------------
 
-Result<Graph> Graph::open(StoredGraph stored, uint32_t count) {
-  auto damaged = [](std::string_view what) {
-    return fail(kIndexError, fmt::format("Failed to decode HNSW metadata: {}", what));
+Result<GraphDescription> parse_graph_description(std::string_view text) {
+  auto parse = [&]() -> Result<GraphDescription> {
+    Json json = as_record(TRY(parse_json(text)), {"entry_point", "params", "level_offsets"});
+    GraphDescription graph{TRY(get<uint32_t>(json, "entry_point"))};
+    Json params = as_record(json.value("params", Json()), {"max_level", "m", "ef_construction", "prefetch_distance"});
+    graph.params = {std::max<uint16_t>(TRY(get<uint16_t>(params, "max_level")), 1),
+                    std::max(TRY(get<uint32_t>(params, "m")), 1u),
+                    std::max(TRY(get<uint32_t>(params, "ef_construction")), 1u)};
+    for (const Json& offset : json.value("level_offsets", Json())) {
+      if (!offset.is_number_unsigned()) return fail(kIndexError, "level_offsets");
+      graph.level_offsets.push_back(offset.get<uint64_t>());
+    }
+    return graph;
   };
-  Json json = Json::parse(stored.description, nullptr, false);
-  if (!json.is_object() || !json.value("level_offsets", Json()).is_array()) return damaged(stored.description);
-  auto number = [](const Json& value) { return value.is_number_unsigned() ? value.get<uint64_t>() : UINT64_MAX; };
+  auto graph = parse();
+  if (!graph)
+    return fail(kIndexError,
+                fmt::format("Failed to decode HNSW metadata: {}, json: {}", graph.error().message(), text));
+  return graph;
+}
 
+Result<Graph> Graph::open(StoredGraph stored, uint32_t count) {
+  auto damaged = [](std::string_view what) { return fail(kIndexError, fmt::format("a graph has wrong {}", what)); };
+  auto description = TRY(parse_graph_description(stored.description));
+
+  // Distances are only of use while a graph grows.
+  std::vector<size_t> needed;
+  for (size_t i = 0; i < stored.rows.columns.size(); ++i)
+    if (stored.rows.schema->fields[i]->name != "_distance") needed.push_back(i);
   Graph graph;
-  graph.rows_ = std::move(stored.rows);
+  graph.rows_ = stored.rows.project(needed);
   const RecordBatch& rows = graph.rows_;
   const Array *ids = rows.find("__vector_id"), *links = rows.find("__neighbors");
   if (!ids || !links || ids->type->id != TypeId::UInt32 || links->type->id != TypeId::List ||
       links->type->item()->type->id != TypeId::UInt32)
-    return damaged("its columns");
+    return damaged("columns");
   auto vectors = ids->as<uint32_t>();
   auto offsets = links->offsets<int32_t>();
   graph.neighbours_ = links->children[0]->as<uint32_t>();
   graph.count_ = count;
   uint64_t begin = 0;
-  for (size_t i = 0; const Json& offset : json["level_offsets"]) {
-    uint64_t end = number(offset);
+  for (size_t i = 0; uint64_t end : description.level_offsets) {
     if (end < begin || end > rows.num_rows || (i == 0 && end != 0)) return damaged("level_offsets");
     if (i++ > 0) {
       Level level{vectors.subspan(begin, end - begin), offsets.subspan(begin, end - begin + 1)};
@@ -417,9 +435,8 @@ Result<Graph> Graph::open(StoredGraph stored, uint32_t count) {
   if (graph.levels_.empty() || graph.levels_[0].ids.size() != count) return damaged("level 0");
   for (uint32_t neighbour : graph.neighbours_)
     if (neighbour >= count) return damaged("neighbours");
-  uint64_t entry = number(json.value("entry_point", Json()));
-  if (entry >= count) return damaged("entry_point");
-  graph.entry_ = static_cast<uint32_t>(entry);
+  if (description.entry >= count) return damaged("entry_point");
+  graph.entry_ = description.entry;
   graph.memory_ = sliced_size(rows);
   return graph;
 }

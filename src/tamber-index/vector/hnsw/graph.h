@@ -17,6 +17,14 @@ struct StoredGraph {
 };
 const ArrowSchemaPtr& graph_schema();
 
+// The object, read.
+struct GraphDescription {
+  uint32_t entry = 0;  // where every search begins
+  GraphParams params = {};
+  std::vector<uint64_t> level_offsets = {};  // the first row of each level, and the end
+};
+Result<GraphDescription> parse_graph_description(std::string_view text);
+
 struct ScoredVector {
   uint32_t position;
   float distance;
