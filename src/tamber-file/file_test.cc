@@ -395,7 +395,8 @@ TEST(File, OtherFilesAreToldByName) {
     file.store->put(file.path, Buffer::copy_of(content)).value();
     auto reader = file.open();
     ASSERT_FALSE(reader) << message;
-    EXPECT_EQ(reader.error().message(), message);
+    EXPECT_TRUE(reader.error().message().starts_with(message)) << reader.error().display();
+    EXPECT_TRUE(reader.error().display().contains(file.path.text())) << reader.error().display();
     EXPECT_TRUE(reader.error().is(kind)) << reader.error().display();
   }
 }

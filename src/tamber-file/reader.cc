@@ -12,17 +12,13 @@
 #include "tamber-file/file.pb.h"
 #include "tamber-file/layout.h"
 #include "tamber-file/v0/file.h"
+#include "tamber-io/messages.h"
 
 namespace tamber {
 namespace {
 
 // Which file it is, open() adds.
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
-
-Error naming(const FileScheduler& file, const Error& error) {
-  if (!error.is(kCorruptFile) || !error.subject().empty()) return error;
-  return Error(kCorruptFile, file.path().text(), error.message(), error.where());
-}
 
 // -- Opening ---------------------------------------------------------------------------------------------------------
 
@@ -220,7 +216,7 @@ struct FileRead::Plan {
       for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
         auto column = metadata->columns->read(projection.schema->fields[i], projection.arrow->fields[i]->type, rows,
                                               projection.columns, bytes);
-        if (!column) return std::unexpected(naming(file, column.error()));
+        if (!column) return std::unexpected(in_file(file.path(), column.error()));
         batch.columns.push_back(*std::move(column));
       }
       if (bytes.complete()) return batch;
@@ -288,7 +284,7 @@ std::optional<FileBatch> FileRead::next() {
 
 Result<FileReader> FileReader::open(const FileScheduler& file, std::span<const int32_t> fields) {
   auto metadata = read_metadata(file, fields);
-  if (!metadata) return std::unexpected(naming(file, metadata.error()));
+  if (!metadata) return std::unexpected(in_file(file.path(), metadata.error()));
   return FileReader(file, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 
@@ -352,7 +348,7 @@ Result<Buffer> FileReader::global_buffer(uint32_t index) const {
 Result<std::optional<FileReader>> FileReader::open_statistics() const {
   if (!metadata_->statistics) return std::nullopt;
   auto metadata = v0::read_statistics(file_, *metadata_);
-  if (!metadata) return std::unexpected(naming(file_, metadata.error()));
+  if (!metadata) return std::unexpected(in_file(file_.path(), metadata.error()));
   return FileReader(file_, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 

@@ -83,6 +83,15 @@ Result<> read_message(std::span<const uint8_t> bytes, google::protobuf::MessageL
   return decode(bytes.subspan(kPrefix, number_at<uint32_t>(bytes, 0)), message);
 }
 
+Error in_file(const StorePath& path, const Error& error) {
+  std::string name = path.text();
+  if (error.is(kCorruptFile) && error.subject().empty()) return Error(kCorruptFile, name, error.message(), error.where());
+  // The store's own errors tell it anyway.
+  if (error.kind().domain != ErrorDomain::Library || error.subject() == name || error.message().contains(name))
+    return error;
+  return Error(error.kind(), error.subject(), error.message() + " in " + name, error.where());
+}
+
 Result<Buffer> read_last_block(const Reader& reader) {
   return reader.read({reader.size() - std::min(reader.size(), reader.block_size()), reader.size()});
 }

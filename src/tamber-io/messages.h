@@ -32,6 +32,9 @@ Result<Message> read_message(std::span<const uint8_t> bytes) {
   return message;
 }
 
+// What went wrong with the contents of a file, naming it.
+Error in_file(const StorePath& path, const Error& error);
+
 // The last block of the object; all of a smaller one.
 Result<Buffer> read_last_block(const Reader& reader);
 

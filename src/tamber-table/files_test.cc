@@ -105,7 +105,8 @@ TEST_F(ManifestFiles, AreNotTrusted) {
     ASSERT_TRUE(store_->put(path_, Buffer::copy_of(bytes)));
     auto file = read_manifest(*store_, path_);
     ASSERT_FALSE(file) << message;
-    EXPECT_NE(file.error().message().find(message), std::string::npos) << file.error().message();
+    EXPECT_TRUE(file.error().message().contains(message)) << file.error().message();
+    EXPECT_TRUE(file.error().message().contains(path_.text())) << file.error().message();
   }
 }
 

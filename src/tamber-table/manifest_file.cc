@@ -166,10 +166,8 @@ Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::opt
   return tail;
 }
 
-}  // namespace
-
-Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size,
-                                   StoredFragments* last) {
+Result<ManifestFile> read(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size,
+                          StoredFragments* last) {
   Tail tail = TRY(read_tail(store, path, size));
   ManifestFile file{TRY(decode_manifest(tail.message(), last)), {}};
   if (has_dictionaries(*file.manifest.schema)) {
@@ -183,6 +181,15 @@ Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& pa
         read_message<table::IndexSection>(tail.bytes.slice(*section - tail.begin, tail.position - *section).bytes()))));
   else if (section)
     file.indices = TRY(indices_of(TRY(read_message<table::IndexSection>(*tail.file, *section))));
+  return file;
+}
+
+}  // namespace
+
+Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size,
+                                   StoredFragments* last) {
+  auto file = read(store, path, size, last);
+  if (!file) return std::unexpected(in_file(path, file.error()));
   return file;
 }
 

@@ -482,7 +482,7 @@ Result<RecordBatch> RecordBatch::make(ArrowSchemaPtr schema, std::vector<ArrayPt
       return fail(kInvalidArgument, fmt::format("column types must match schema types, expected {} but found {} at "
                                                 "column index {}",
                                                 field.type->display(), columns[i]->type->display(), i));
-    if (!field.nullable && columns[i]->null_count() > 0)
+    if (!field.nullable && field.type->id != TypeId::Null && columns[i]->null_count() > 0)
       return fail(kInvalidArgument,
                   fmt::format("Column '{}' is declared as non-nullable but contains null values", field.name));
   }
