@@ -103,4 +103,10 @@ test('files of version 0.x have the bytes that others read', async (t) => {
   assert.deepEqual(known('level')[0], { null_count: 0, min_value: 0, max_value: 99 });
   assert.deepEqual(known('even')[1], { null_count: 0, min_value: false, max_value: true });
   assert.deepEqual(known('text')[0], { null_count: 205, min_value: 'xa', max_value: 'x'.repeat(63) + 'y' });
+
+  const table = await tamber.databaseOpenTable.call(database, 't');
+  await tamber.tableDelete.call(table, 'id >= 1000');
+  await tamber.tableCompactFiles.call(table, { maxRowsPerGroup: 400 });
+  const compacted = readdirSync(join(directory, 't.tamber', 'data')).find((other) => other !== name);
+  assert.deepEqual(new OldFile(readFileSync(join(directory, 't.tamber', 'data', compacted))).offsets, [0, 400, 800, 1003]);
 });

@@ -201,7 +201,8 @@ Result<napi_value> table_compact_files(Call& call) {
   CompactionOptions options;
   if (auto rows = TRY(optional_property(env, given, "targetRowsPerFragment", to_number)))
     options.target_rows_per_fragment = saturated(*rows);
-  TRY(optional_property(env, given, "maxRowsPerGroup", to_number));  // files have no such groups any longer
+  if (auto rows = TRY(optional_property(env, given, "maxRowsPerGroup", to_number)))
+    options.max_rows_per_group = saturated(*rows);
   if (auto flag = TRY(optional_property(env, given, "materializeDeletions", to_flag)))
     options.materialize_deletions = *flag;
   if (auto share = TRY(optional_property(env, given, "materializeDeletionsThreshold", to_number)))

@@ -95,7 +95,8 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   auto columns = std::make_shared<const Schema>(dataset.schema()->of_class(StorageClass::Default));
   ScanOptions scan{.projection = columns, .fragments = old, .batch_size = options.batch_size};
   BatchStreamPtr rows = TRY(scan_fragments(dataset, std::move(scan))->execute({}));
-  FragmentLimits limits{.max_rows = options.target_rows_per_fragment};
+  FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
+                        .batch_rows = static_cast<uint32_t>(std::min<uint64_t>(options.max_rows_per_group, INT32_MAX))};
   if (options.max_bytes_per_file) limits.max_bytes = *options.max_bytes_per_file;
   auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *columns, *rows,
                                        TRY(dataset.manifest()->data_format.file_version()), limits));

@@ -7,6 +7,7 @@ namespace tamber {
 
 struct CompactionOptions {
   uint64_t target_rows_per_fragment = 1 << 20;
+  uint64_t max_rows_per_group = 1024;  // files of version 0.x: the rows of a batch
   // Fragments are also written anew when a larger share of their rows than this is deleted.
   bool materialize_deletions = true;
   float materialize_deletions_threshold = 0.1f;

@@ -67,7 +67,7 @@ class FragmentWriter {
       values_.add(batch);
     }
     while (batch.num_rows > 0) {
-      if (!file_) file_.emplace(TRY(DataFileWriter::create(store_, base_, schema_, version_)));
+      if (!file_) file_.emplace(TRY(DataFileWriter::create(store_, base_, schema_, version_, {limits_.batch_rows})));
       size_t count = std::min<uint64_t>(batch.num_rows, limits_.max_rows - file_->num_rows());
       TRY(file_->write(batch.slice(0, count)));
       batch = batch.slice(count, batch.num_rows - count);

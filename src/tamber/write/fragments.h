@@ -9,6 +9,7 @@ namespace tamber {
 struct FragmentLimits {
   uint64_t max_rows = 1 << 20;
   uint64_t max_bytes = uint64_t(90) << 30;  // looked at after each batch
+  uint32_t batch_rows = 0;                  // of version 0.x: see DataFileWriter
 };
 
 // Writes rows into data files below a table's folder and returns a fragment for each, without a number yet. No version
