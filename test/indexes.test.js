@@ -11,7 +11,7 @@ test('an index finds the same rows as a look at all of them', async (t) => {
   await tamber.tableCreateScalarIndex.call(table, 'name', false);
   await assert.rejects(tamber.tableCreateScalarIndex.call(table, 'id', false), /already exists/);
   await tamber.tableCreateScalarIndex.call(table, 'id', true);
-  await assert.rejects(tamber.tableCreateScalarIndex.call(table, 'no', true), /no/);
+  await assert.rejects(tamber.tableCreateScalarIndex.call(table, 'no', true), /^Error: Arrow error: Schema error: .*"no"\. Valid fields: \["id"/);
   assert.deepEqual(
     (await tamber.tableListIndices.call(table)).map(({ name, columns }) => [name, columns]),
     [['name_idx', ['name']], ['id_idx', ['id']]],

@@ -89,6 +89,7 @@ test('every distance over every type of number', async (t) => {
     { id: 2, _distance: 2 },
     { id: 0, _distance: 6 },
   ]);
+  await assert.rejects(search(table, { _queryVector: [256, 0], _metricType: 'hamming' }), /^Error: Arrow error: Cast error/);
 });
 
 test('a vector column that is missing or one of several is an error', async (t) => {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-table/versions.h"
 #include "tamber/commit/backoff.h"
@@ -27,17 +28,29 @@ Result<> check_name(const std::string& name) {
   return {};
 }
 
-// The query without what this floor itself reads.
-Result<std::string> table_query(std::string_view query) {
-  std::string kept;
+// Takes what this floor itself reads out of a URL's query.
+Result<> read_query(Url& url) {
+  std::string_view query = url.query;
+  std::string kept, engine;
   while (!query.empty()) {
     auto pair = query.substr(0, query.find('&'));
     query.remove_prefix(std::min(pair.size() + 1, query.size()));
-    if (pair.substr(0, pair.find('=')) == "mirroredStore")
-      return fail(kNotSupported, "mirrored store is not supported");
-    if (!pair.empty()) kept += (kept.empty() ? "" : "&") + std::string(pair);
+    auto name = pair.substr(0, pair.find('='));
+    if (name == "mirroredStore") return fail(kNotSupported, "mirrored store is not supported");
+    if (name == "engine")
+      engine = percent_decode(pair.substr(std::min(name.size() + 1, pair.size())));
+    else if (!pair.empty())
+      kept += (kept.empty() ? "" : "&") + std::string(pair);
   }
-  return kept;
+  url.query = std::move(kept);
+  if (engine.empty()) return {};
+  static std::once_flag warned;
+  std::call_once(warned, [] {
+    log_warning("tamberdb::database::listing",
+                "Specifying engine is not a publicly supported feature in tamberdb yet. THE API WILL CHANGE");
+  });
+  url.scheme += "+" + engine;  // s3 with ddb: "s3+ddb"
+  return {};
 }
 
 std::optional<std::string> take_option(std::map<std::string, std::string>& options, const std::string& key) {
@@ -64,8 +77,8 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
   if (url && url->scheme.size() > 1) {
     // Tables' URLs are made by adding to this one, which would all go into the fragment.
     if (!url->fragment.empty()) return fail(kInvalidInput, "the location of a database has no fragment: " + uri);
-    database->query_ = TRY(table_query(url->query));
-    url->query.clear();
+    TRY(read_query(*url));
+    database->query_ = std::exchange(url->query, {});
     database->uri_ = url->text();
     database->store_options_.storage_options = std::move(options.storage_options);
   } else {

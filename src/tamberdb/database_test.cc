@@ -412,6 +412,7 @@ TEST_F(Databases, StayWhereTheyWereConnected) {
   platform::ScopedEnvironment home("HOME", folder_);
   EXPECT_EQ(ids(Database::connect("~/here", {}).value()->open_table("t")), "1");
   EXPECT_FALSE(Database::connect("file://" + folder_ + "/here#x", {}));
+  EXPECT_TRUE(Database::connect("s3://b/c?a=1&engine=none", {}).error().message().contains("scheme: 's3+none'"));
   EXPECT_EQ(ids(database->open_table("t")), "1");
 }
 

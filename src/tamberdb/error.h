@@ -19,6 +19,7 @@ inline constexpr ErrorKind kSchema{"Schema", "Schema Error: {message}", ErrorDom
 inline constexpr ErrorKind kRuntime{"Runtime", "Runtime error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kTimeout{"Timeout", "Timeout error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kTamber{"Tamber", "tamber error: {message}", ErrorDomain::Database};
+inline constexpr ErrorKind kArrow{"Arrow", "Arrow error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kNotSupported{"NotSupported", "TamberDBError: not supported: {message}",
                                          ErrorDomain::Database};
 

@@ -52,7 +52,11 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
   ArrayPtr vector = make_fixed(float32(), *request.vector);
   // Vectors of bits come as bytes.
   auto type = TRY(reported(vector_type(schema, column)));
-  if (type.item->id == TypeId::UInt8) vector = TRY(reported(cast(vector, type.item)));
+  if (type.item->id == TypeId::UInt8) {
+    auto bytes = cast(vector, type.item);
+    if (!bytes) return std::unexpected(bytes.error().as(kArrow));
+    vector = *std::move(bytes);
+  }
   // Who asks for no rows gets none, but only if the rest of the query is right.
   uint64_t count = std::max<uint64_t>(request.limit.value_or(10), 1);
   return NearestQuery{.column = std::move(column),
@@ -61,6 +65,15 @@ Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& re
                       .distance = request.distance,
                       .partitions = request.partitions,
                       .only_indexed = request.only_indexed};
+}
+
+// The field that an index is wanted for.
+Result<const Field*> indexed_field(const Schema& schema, const std::string& column) {
+  if (const Field* field = schema.field(column)) return field;
+  std::vector<std::string> names;
+  for (const Field& field : schema.fields) names.push_back(field.name);
+  return fail(kArrow,
+              fmt::format("Schema error: Unable to get field named \"{}\". Valid fields: {}", column, names));
 }
 
 // One search, for vectors or texts, or neither.
@@ -237,6 +250,7 @@ Result<BatchStreamPtr> Table::start_search(const Dataset& current, const SearchR
   vectors.text.reset();
   texts.vector.reset();
   vectors.with_row_id = texts.with_row_id = true;
+  texts.limit = request.limit.value_or(10);  // as for vectors
   auto find = [&](const SearchRequest& one) -> Result<RecordBatch> {
     auto stream = TRY(TRY(scanner(dataset, one)).stream());
     auto batches = TRY(collect(*stream));
@@ -297,8 +311,7 @@ Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
 
 Result<> Table::create_index(const IndexRequest& request) {
   return write([&](const Dataset& dataset) -> Result<Dataset> {
-    const Field* field = dataset.schema()->field(request.column);
-    if (!field) return fail(kSchema, fmt::format("No field named \"{}\"", request.column));
+    const Field* field = TRY(indexed_field(*dataset.schema(), request.column));
     TypePtr type = field->type();
     // Texts from JavaScript mostly come with a dictionary.
     TypeId id = type->id == TypeId::Dictionary ? type->value->id : type->id;
@@ -319,8 +332,7 @@ Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string
 
 Result<> Table::create_index(const VectorIndexRequest& request) {
   return write([&](const Dataset& dataset) -> Result<Dataset> {
-    const Field* field = dataset.schema()->field(request.column);
-    if (!field) return fail(kSchema, fmt::format("No field named \"{}\"", request.column));
+    const Field* field = TRY(indexed_field(*dataset.schema(), request.column));
     auto vectors = vector_type(field->type());
     if (!vectors)
       return fail(kInvalidInput, fmt::format("An IVF PQ index cannot be created on the column `{}` which has data type "
