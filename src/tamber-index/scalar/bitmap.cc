@@ -122,8 +122,8 @@ class BitmapIndex final : public Index {
   std::vector<uint32_t> order_;
 };
 
-// Takes the rows sorted by sort keys, which stand in place of values.
-Result<> write_bitmaps(BatchStream& rows, const TypePtr& type, const IndexFolder& into) {
+// Takes the rows sorted by sort keys, which stand in place of values. Null has a set even without rows when asked for.
+Result<> write_bitmaps(BatchStream& rows, const TypePtr& type, const IndexFolder& into, bool always_null = false) {
   ArrowSchemaPtr columns = schema({field("keys", type), field("bitmaps", binary())});
   FileWriter file = TRY(into.create(kFile, *columns));
   std::vector<ArrayPtr> keys;
@@ -136,7 +136,7 @@ Result<> write_bitmaps(BatchStream& rows, const TypePtr& type, const IndexFolder
     return file.write({columns, values->length, {values, bitmaps}});
   };
 
-  ArrayPtr key;
+  ArrayPtr key = always_null ? make_nulls(rows.schema()->fields[0]->type, 1) : nullptr;
   RowIdTreeMap set;
   auto finish_value = [&]() -> Result<> {
     if (!key) return {};
@@ -173,10 +173,15 @@ Result<IndexPtr> open_as(std::string_view type, const IndexFolder& folder) {
   Schema keys_only{{fields[0]}, {}};
   std::array ids = {fields[0].id, fields[1].id};
   RecordBatch rows = TRY(file.read_all({}, FileProjection::of(keys_only, ids, std::array{0, 1})));
-  rows.columns[0] = search_keys(rows.columns[0]);
+  ArrayPtr values = std::exchange(rows.columns[0], sort_keys(rows.columns[0]));
   rows.schema = schema({field("", rows.columns[0]->type)});
-  auto order = TRY(sort_rows(rows, std::array{SortKey{0}}));
-  ArrayPtr keys = TRY(take(*rows.columns[0], order));
+  // Where a value is there twice, the later row counts.
+  std::vector<uint32_t> order;
+  for (uint32_t row : TRY(sort_rows(rows, std::array{SortKey{0}}))) {
+    if (!order.empty() && equal_rows(*rows.columns[0], order.back(), *rows.columns[0], row)) order.pop_back();
+    order.push_back(row);
+  }
+  ArrayPtr keys = search_keys(TRY(take(*values, order)));
   return std::make_shared<const BitmapIndex>(type, folder, std::move(file), std::move(keys), std::move(order));
 }
 
@@ -237,7 +242,8 @@ Result<bool> rewrite_bitmap(std::span<const IndexPart> parts, const IndexedRows*
   for (const IndexPart& part : parts)
     sorted.push_back(TRY(static_cast<const BitmapIndex&>(*part.index).rows_now(columns, part.moves)));
   if (added) sorted.push_back(TRY(sorted_for_index(added->rows)->execute(context)));
-  TRY(write_bitmaps(*merge_sorted(columns, std::move(sorted), {SortKey{0}}), type, into));
+  // Rewritten files have a set for null, also when it is empty.
+  TRY(write_bitmaps(*merge_sorted(columns, std::move(sorted), {SortKey{0}}), type, into, true));
   return true;
 }
 

@@ -164,6 +164,14 @@ class BTree final : public Index {
   Lookup lookup_;
 };
 
+// The rows of a page as a lookup file has them. What is no number stands for the usual ones.
+uint64_t page_rows(std::string_view digits) {
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  uint64_t rows = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), rows);
+  return error == std::errc() && end == digits.data() + digits.size() ? rows : kRowsOfPage;
+}
+
 ArrowSchemaPtr page_schema(const TypePtr& type) { return schema({field("values", type), field("row_ids", uint64())}); }
 
 // Takes the rows in their order, with sort keys in place of values.
@@ -236,8 +244,7 @@ Result<IndexPtr> open_btree(const IndexFolder& folder) {
 
   BTree::Lookup lookup{.type = columns[0]->type, .page_rows = kRowsOfPage};
   auto& metadata = file.metadata()->schema.metadata;
-  if (auto size = metadata.find(kPageRows); size != metadata.end())
-    std::from_chars(size->second.data(), size->second.data() + size->second.size(), lookup.page_rows);
+  if (auto size = metadata.find(kPageRows); size != metadata.end()) lookup.page_rows = page_rows(size->second);
   uint64_t num_pages = rows.num_rows;
   if (lookup.page_rows == 0 || lookup.page_rows > UINT32_MAX ||
       (pages.num_rows() + lookup.page_rows - 1) / lookup.page_rows != num_pages)

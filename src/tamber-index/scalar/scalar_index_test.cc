@@ -1,8 +1,10 @@
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <random>
 
+#include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
 #include "platform/engine/batches.h"
 #include "tamber-index/index.h"
@@ -172,6 +174,53 @@ TEST(ScalarIndex, FindsListsByTheirLabels) {
             call(std::string(function), {column("v"), literal(parse_array(list(item_field(utf8())), wanted).value())}));
     expect_found(all, index, call("array_has", {column("v"), literal("b")}));
   });
+}
+
+// Files as other programs leave them.
+TEST(ScalarIndex, ReadsWhatOthersWrite) {
+  auto folder = [store = ObjectStore::memory()](std::string_view path) {
+    return IndexFolder{store, *StorePath::parse(path), Cache::disabled()};
+  };
+  auto write = [&](std::string_view into, std::string_view name, const ArrowSchemaPtr& columns, std::string_view json) {
+    FileWriter file = folder(into).create(name, *columns).value();
+    ASSERT_TRUE(file.write(parse_batch(columns, json).value()));
+    ASSERT_TRUE(file.finish());
+  };
+  auto rows_of = [&](std::string_view kind, std::string_view into, int64_t value) -> std::string {
+    auto index = std::ranges::find(index_kinds(), kind, &IndexKind::name)->open(folder(into));
+    if (!index) return "refused";
+    ArrayPtr values = make_fixed(int64(), std::vector<int64_t>{value});
+    auto found = (*index)->find({.kind = IndexQuery::Kind::In, .values = values}, 100, {}).value();
+    return fmt::format("{}", fmt::join(*found->addresses(), " "));
+  };
+
+  // Pages of any size. What is no number stands for 4096.
+  std::pair<std::string, std::string_view> sizes[] = {{"2", "2 3"},      {"+2", "2 3"},    {"-2", "refused"},
+                                                      {"2 ", "refused"}, {"0", "refused"}, {"3", "refused"}};
+  for (auto& [size, expected] : sizes) {
+    write(size, "page_data.tamber", schema({field("values", int64()), field("row_ids", uint64())}),
+          R"([{"row_ids":1},{"values":7,"row_ids":2},{"values":7,"row_ids":3},{"values":8,"row_ids":4},
+              {"values":9,"row_ids":5}])");
+    write(size, "page_lookup.tamber",
+          schema({field("min", int64()), field("max", int64()), field("null_count", uint32(), false),
+                  field("page_idx", uint32(), false)},
+                 {{"batch_size", size}}),
+          R"([{"max":7,"null_count":1,"page_idx":0},{"min":7,"max":8,"null_count":0,"page_idx":1},
+              {"min":9,"max":9,"null_count":0,"page_idx":2}])");
+    EXPECT_EQ(rows_of("BTree", size, 7), expected) << size;
+  }
+
+  // The later of two sets counts.
+  ArrowSchemaPtr columns = schema({field("keys", int64()), field("bitmaps", binary())});
+  BytesBuilder<int32_t> sets(binary());
+  for (uint64_t row : {1, 2, 3}) {
+    RowIdTreeMap(std::array{row}).serialize(sets.bytes());
+    ASSERT_TRUE(sets.close(true));
+  }
+  FileWriter file = folder("bits").create("bitmap_page_lookup.tamber", *columns).value();
+  ASSERT_TRUE(file.write({columns, 3, {make_fixed(int64(), std::vector<int64_t>{7, 8, 7}), std::move(sets).finish()}}));
+  ASSERT_TRUE(file.finish());
+  EXPECT_EQ(rows_of("Bitmap", "bits", 7), "3");
 }
 
 }  // namespace

@@ -45,6 +45,9 @@ struct FoundKind {
 };
 size_t memory_size(const FoundKind& found) { return sizeof found; }
 
+struct Said {};
+size_t memory_size(const Said& said) { return sizeof said; }
+
 const IndexKind* kind_named(std::string_view name) {
   auto found = std::ranges::find(index_kinds(), name, &IndexKind::name);
   return found == index_kinds().end() ? nullptr : &*found;
@@ -67,33 +70,49 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
   return FoundKind{kind_named(name)};
 }
 
-}  // namespace
-
-IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
-  std::string name = to_text(uuid);
-  return {dataset.store(), dataset.base().child("_indices").child(name), dataset.cache().with_prefix(name)};
-}
-
-const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record) {
+// Whatever its layout.
+const IndexKind* recorded_kind(const Dataset& dataset, const IndexMetadata& record) {
   if (record.name == kFragmentReuseIndex) return nullptr;
-  const IndexKind* kind = nullptr;
   if (record.details) {
     std::string_view type = record.details->type_url;
     type.remove_prefix(type.find_last_of('/') + 1);
     constexpr std::string_view kBegin = "tamber.table.", kEnd = "IndexDetails";
     if (!type.starts_with(kBegin) || !type.ends_with(kEnd)) return nullptr;
     type.remove_suffix(kEnd.size());
-    kind = kind_named(type.substr(kBegin.size()));
-  } else {
-    IndexFolder folder = index_folder(dataset, record.uuid);
-    auto found = folder.cache.get_or_load<FoundKind>("kind", [&] { return kind_by_files(dataset, record, folder); });
-    if (found)
-      kind = (*found)->kind;
-    else
-      log_warning("tamber::index", "The files of the index {} can't be listed: {}", record.name,
-                  found.error().display());
+    return kind_named(type.substr(kBegin.size()));
   }
-  return kind && record.index_version <= kind->version ? kind : nullptr;
+  IndexFolder folder = index_folder(dataset, record.uuid);
+  auto found = folder.cache.get_or_load<FoundKind>("kind", [&] { return kind_by_files(dataset, record, folder); });
+  if (found) return (*found)->kind;
+  warn_once(dataset,
+            fmt::format("The files of the index {} can't be listed: {}", record.name, found.error().display()));
+  return nullptr;
+}
+
+}  // namespace
+
+void warn_once(const Dataset& dataset, const std::string& text) {
+  if (dataset.cache().get<Said>(text)) return;
+  dataset.cache().put<Said>(text, std::make_shared<const Said>());
+  log_warning("tamber::index", "{}", text);
+}
+
+IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
+  std::string name = to_text(uuid);
+  return {dataset.store(), dataset.base().child("_indices").child(name), dataset.cache().with_prefix(name)};
+}
+
+bool has_newer_layout(const Dataset& dataset, const IndexMetadata& record) {
+  const IndexKind* kind = recorded_kind(dataset, record);
+  return record.index_version > (kind ? kind->version : 0);
+}
+
+const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record) {
+  const IndexKind* kind = recorded_kind(dataset, record);
+  if (!kind || record.index_version <= kind->version) return kind;
+  warn_once(dataset, fmt::format("Index {} has version {}, which is not supported (<={}), ignoring it", record.name,
+                                 record.index_version, kind->version));
+  return nullptr;
 }
 
 RoaringBitmap fragment_ids(const Dataset& dataset) {
@@ -124,8 +143,9 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
     if (record.name != name) continue;
     any = true;
     const IndexKind* kind = kind_of(dataset, record);
-    if (!kind || (index.kind && index.kind != kind))
-      return fail(kNotSupported, fmt::format("the index '{}' is of a kind or version that is not known", name));
+    if (!kind) continue;
+    if (index.kind && index.kind != kind)
+      return fail(kIndexError, fmt::format("the parts of the index '{}' are of different kinds", name));
     index.kind = kind;
     RoaringBitmap fragments = record.fragment_bitmap.value_or(RoaringBitmap());
     fragments &= left;
@@ -134,6 +154,8 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
     index.parts.push_back(TRY(open_part(dataset, record, fragments)));
   }
   if (!any) return fail(kIndexNotFound, fmt::format("name={}", name));
+  if (!index.kind)
+    return fail(kNotSupported, fmt::format("the index '{}' is of a kind or version that is not known", name));
   return index;
 }
 

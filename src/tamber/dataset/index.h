@@ -17,12 +17,17 @@ struct TableIndex {
   RowIdTreeMap rows() const;  // all that it has
 };
 
-// All records of a name are one index, the later ones for rows that were added later. kIndexNotFound when there is
-// none.
+// All records of a name are one index, the later ones for rows that were added later; those that are not known here
+// have no rows. kIndexNotFound when there is none.
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name);
 
 // Null for what is no index of rows, and for layouts newer than this library.
 const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
+// A newer program made the index. It is left alone, as if it were not there.
+bool has_newer_layout(const Dataset& dataset, const IndexMetadata& record);
+
+// Logs what is wrong with an index, and nothing when that was said before: it is asked by every search.
+void warn_once(const Dataset& dataset, const std::string& text);
 
 // What one record describes, of a kind that is known. Of its rows those count that are in these fragments.
 Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments);

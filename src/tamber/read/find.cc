@@ -1,6 +1,7 @@
 #include "tamber/read/find.h"
 
-#include "platform/base/log.h"
+#include <fmt/format.h>
+
 #include "tamber-core/projection.h"
 #include "tamber/dataset/index.h"
 #include "tamber/dataset/row_ids.h"
@@ -181,7 +182,7 @@ class Finder {
       if (opened)
         at->second = *std::move(opened);
       else
-        log_warning("tamber::index", "Searching without the index {}: {}", name, opened.error().display());
+        warn_once(dataset_, fmt::format("Searching without the index {}: {}", name, opened.error().display()));
     }
     return at->second ? &*at->second : nullptr;
   }
@@ -199,7 +200,7 @@ std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& 
                                    const TaskContext& context) {
   auto found = Finder(dataset, dataset.indices(), most, context).find(filter, true);
   if (found) return *std::move(found);
-  log_warning("tamber::index", "Searching without an index: {}", found.error().display());
+  warn_once(dataset, fmt::format("Searching without an index: {}", found.error().display()));
   return std::nullopt;
 }
 

@@ -123,6 +123,24 @@ Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::R
 
 IndexDetails details_of(const IndexKind& kind) { return {fmt::format("/tamber.table.{}IndexDetails", kind.name), ""}; }
 
+// Of a new index over all rows.
+IndexMetadata record_of(const Dataset& dataset, const IndexKind& kind, std::string name, std::vector<int32_t> fields) {
+  return {.uuid = make_uuid(),
+          .fields = std::move(fields),
+          .name = std::move(name),
+          .dataset_version = dataset.version(),
+          .fragment_bitmap = fragment_ids(dataset),
+          .details = details_of(kind),
+          .index_version = kind.version};
+}
+
+// Whether an index can be built again without what its files say of it: those that answer conditions have no settings.
+bool needs_only_rows(const IndexKind& kind) { return kind.query; }
+
+void warn_of_building(std::string_view name, const Error& error) {
+  log_warning("tamber::index", "Building the index {} anew, since it can't be read: {}", name, error.display());
+}
+
 // Runs what writes an index, with the memory that it may use. A folder that failed goes.
 Result<> write_index(const IndexFolder& into, const std::function<Result<>(const TaskContext&)>& write) {
   auto written = write({.memory = std::make_shared<MemoryPool>(kBuildMemory)});
@@ -131,20 +149,32 @@ Result<> write_index(const IndexFolder& into, const std::function<Result<>(const
 }
 
 // Writes an index of the rows that are left of `parts` and those of `added`, fragments which they lack; null when rows
-// only moved. For kinds that can't, and to train anew, it is built over all its fragments.
+// only moved. For kinds that can't, and to train anew, it is built over all its fragments. So is one whose parts can't
+// be read, if it needs to know nothing but the rows; without parts it was found out before.
 Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& record,
                        std::span<const IndexPart> parts, const std::vector<Fragment>* added,
                        const std::vector<Fragment>& all, bool train = false) {
   IndexFolder folder = index_folder(dataset, record.uuid);
   return write_index(folder, [&](const TaskContext& context) -> Result<> {
-    if (!train) {
+    if (!train && !parts.empty()) {
       std::optional<IndexedRows> rows;
       if (added) rows = TRY(rows_to_index(dataset, record.fields[0], *added));
-      if (TRY(kind.rewrite(parts, rows ? &*rows : nullptr, folder, context))) return {};
+      auto rewritten = kind.rewrite(parts, rows ? &*rows : nullptr, folder, context);
+      if (!rewritten && !needs_only_rows(kind)) return std::unexpected(std::move(rewritten).error());
+      if (!rewritten) warn_of_building(record.name, rewritten.error());
+      if (rewritten && *rewritten) return {};
     }
     IndexedRows rows = TRY(rows_to_index(dataset, record.fields[0], all));
-    return kind.build(rows, parts[0].index->info.params, folder, context);
+    return kind.build(rows, parts.empty() ? IndexParams() : parts[0].index->info.params, folder, context);
   });
+}
+
+// Whether an index moves with its rows. One with a newer layout just loses them.
+Result<bool> can_follow(const Dataset& dataset, const IndexMetadata& index) {
+  if (index.name == kFragmentReuseIndex || has_newer_layout(dataset, index)) return false;
+  if (kind_of(dataset, index)) return true;
+  return fail(kIndexError, fmt::format("Index type {} is not supported: index '{}' can't follow its rows",
+                                       index.details ? index.details->type_url : "", index.name));
 }
 
 // The rows of an index when compaction has given it other fragments.
@@ -174,23 +204,41 @@ struct Following {
 
 Result<> follow(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const RowMoves& moves,
                 const Following& index) {
-  IndexPart part = TRY(open_part(dataset, index.record, index.before));
-  RowSet live = live_after(*part.moves->live(), index.before, index.after);
-  part.moves = std::make_shared<const RowMoves>(part.moves->then(moves).then(RowMoves({}, std::move(live))));
+  const IndexKind& kind = *kind_of(dataset, index.record);
   std::vector<Fragment> fragments = select(*dataset.manifest()->fragments, index.after);
   for (auto& group : groups) std::ranges::copy(select(group.new_fragments, index.after), std::back_inserter(fragments));
   IndexMetadata renewed = index.record;
   renewed.uuid = index.new_id;
-  return rewrite_index(dataset, *kind_of(dataset, index.record), renewed, {&part, 1}, nullptr, fragments);
+  auto part = open_part(dataset, index.record, index.before);
+  if (!part) {
+    if (!needs_only_rows(kind)) return std::unexpected(std::move(part).error());
+    warn_of_building(renewed.name, part.error());
+    return rewrite_index(dataset, kind, renewed, {}, nullptr, fragments);
+  }
+  RowSet live = live_after(*part->moves->live(), index.before, index.after);
+  part->moves = std::make_shared<const RowMoves>(part->moves->then(moves).then(RowMoves({}, std::move(live))));
+  return rewrite_index(dataset, kind, renewed, {&*part, 1}, nullptr, fragments);
 }
 
 // Adds the records of one index to a change: of its new part, and of those before it, which stay.
 Result<> optimize_index(const Dataset& dataset, const std::string& name, const OptimizeOptions& options,
                         op::CreateIndex& change) {
-  TableIndex index = TRY(open_index(dataset, name));
   std::vector<IndexMetadata> records;
   for (const IndexMetadata& record : *dataset.indices())
-    if (record.name == name) records.push_back(record);
+    if (record.name == name && kind_of(dataset, record)) records.push_back(record);
+  if (records.empty()) return {};
+  auto opened = open_index(dataset, name);
+  if (!opened) {
+    const IndexKind& kind = *kind_of(dataset, records.back());
+    if (!needs_only_rows(kind)) return std::unexpected(std::move(opened).error());
+    warn_of_building(name, opened.error());
+    IndexMetadata record = record_of(dataset, kind, name, records.back().fields);
+    TRY(rewrite_index(dataset, kind, record, {}, nullptr, *dataset.manifest()->fragments));
+    change.removed_indices.insert(change.removed_indices.end(), records.begin(), records.end());
+    change.new_indices.push_back(std::move(record));
+    return {};
+  }
+  TableIndex& index = *opened;
 
   // Only vector indexes grow in parts: others are asked for one row at a time, and would be slower for each part.
   bool vectors = std::holds_alternative<VectorParams>(index.parts[0].index->info.params);
@@ -273,13 +321,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   IndexedRows rows = TRY(rows_to_index(dataset, field->id, *dataset.manifest()->fragments));
   if (kind->name != "Vector")
     rows.rows = std::make_shared<const ProgressNode>(std::move(rows.rows), request.column, rows.num_rows);
-  IndexMetadata record{.uuid = make_uuid(),
-                       .fields = {field->id},
-                       .name = std::move(name),
-                       .dataset_version = dataset.version(),
-                       .fragment_bitmap = fragment_ids(dataset),
-                       .details = details_of(*kind),
-                       .index_version = kind->version};
+  IndexMetadata record = record_of(dataset, *kind, std::move(name), {field->id});
   IndexFolder folder = index_folder(dataset, record.uuid);
   TRY(write_index(folder, [&](auto& context) { return kind->build(rows, request.params, folder, context); }));
   return commit(dataset, {dataset.version(), op::CreateIndex{{std::move(record)}}});
@@ -295,10 +337,8 @@ Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
 
 Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
   for (const IndexMetadata& index : *dataset.indices())
-    if (index.fragment_bitmap && index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id)) &&
-        index.name != kFragmentReuseIndex && !kind_of(dataset, index))
-      return fail(kIndexError, fmt::format("Index type {} is not supported: index '{}' can't follow its rows",
-                                           index.details ? index.details->type_url : "", index.name));
+    if (index.fragment_bitmap && index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id)))
+      TRY(can_follow(dataset, index));
   return {};
 }
 
@@ -310,7 +350,7 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
     RoaringBitmap before = fragment_ids(dataset);
     before &= *record.fragment_bitmap;
     RoaringBitmap after = TRY(remap_fragments(before, groups));
-    if (after == before) continue;
+    if (after == before || !TRY(can_follow(dataset, record))) continue;
     // Without any row left, its files can stay.
     Uuid new_id = after.empty() ? record.uuid : make_uuid();
     rewritten.push_back({record.uuid, new_id});

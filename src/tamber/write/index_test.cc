@@ -4,6 +4,7 @@
 
 #include "platform/arrow/text.h"
 #include "tamber/commit/commit.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 
@@ -108,6 +109,37 @@ TEST(TableIndex, IsToldWhereRowsBelong) {
   EXPECT_EQ(**found, (std::unordered_map<uint64_t, uint32_t>{{7, 1}, {8, 0}}));
   EXPECT_EQ(read(schema({field("row_id", uint64())}), R"([{"row_id":7}])").error().message(),
             "malformed partition file: missing partition column");
+}
+
+// Neither what is damaged nor what a newer program made keeps a table from being tidied up.
+TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
+  for (bool compact : {true, false}) {
+    SCOPED_TRACE(compact);
+    Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"a"}}])");
+    table = add_rows(table, R"([{"id":2,"p":{"x":"b"}}])");
+    table = create_index(table, {.column = "id", .name = "lost"}).value();
+    table = create_index(table, {.column = "id", .name = "damaged"}).value();
+    table = create_index(table, {.column = "p.x", .name = "newer"}).value();
+    std::vector<IndexMetadata> records = *table.indices();
+    records[2].index_version = 1;
+    table = commit(table, {table.version(), op::CreateIndex{records}}).value();
+    ASSERT_TRUE(table.store()->remove_directory(index_folder(table, records[0].uuid).path));
+    ASSERT_TRUE(table.store()->remove(index_folder(table, records[1].uuid).path.child("page_lookup.tamber")));
+
+    auto tidy = [&]() -> Result<Dataset> {
+      if (compact) return TRY(compact_files(table)).dataset;
+      return optimize_indices(table);
+    };
+    auto tidied = tidy();
+    ASSERT_TRUE(tidied) << tidied.error().display();
+    ArrayPtr two = make_fixed(int64(), std::vector<int64_t>{2});
+    for (std::string_view name : {"lost", "damaged"}) {
+      auto index = open_index(*tidied, name);
+      ASSERT_TRUE(index) << index.error().display();
+      EXPECT_EQ(index->find({.kind = IndexQuery::Kind::In, .values = two}, 10, {}).value()->size(), 1);
+    }
+    EXPECT_FALSE(open_index(*tidied, "newer"));
+  }
 }
 
 }  // namespace
