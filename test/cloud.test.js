@@ -81,6 +81,43 @@ for (const name of ['s3', 'az', 's3+ddb']) {
   });
 }
 
+// Long work is answered with yes before it is done.
+test('an upload whose end fails is ended again', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  let failures = 0;
+  proxy.plan = ({ method, url }) =>
+    method === 'POST' && url.includes('uploadId') && ++failures < 3 ? '<Error><Code>InternalError</Code></Error>' : undefined;
+  const rows = Array.from({ length: 1_000_000 }, (_, a) => ({ a }));
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', rows);
+  assert.strictEqual(failures, 3);
+  assert.strictEqual(await tamber.tableCountRows.call(table, 'a >= 0'), rows.length);
+});
+
+// Nothing keeps a writer from publishing the next version of a table that is being dropped, or has been.
+for (const name of ['s3', 's3+ddb'])
+  for (const late of [false, true])
+    test(`${name}: a table is gone although somebody wrote to it ${late ? 'after' : 'while'} it was dropped`, async (t) => {
+      const { proxy, options, uri } = await stores[name](t);
+      const database = await tamber.databaseNew(uri, options);
+      const table = await createTable(database, 't', [{ a: 1 }]);
+      let arrived, goOn;
+      const arrival = new Promise((resolve) => (arrived = resolve));
+      const permission = new Promise((resolve) => (goOn = resolve));
+      proxy.plan = ({ method, url }) => {
+        if (method === 'DELETE' && url.includes('_versions') && !late) setTimeout(goOn, 50);
+        return method === 'PUT' && url.includes('_versions/2') ? (arrived(), permission) : undefined;
+      };
+      const adding = addRows(table, [{ a: 2 }]).then(() => 'added', (error) => error.message);
+      await arrival;
+      await tamber.databaseDropTable.call(database, 't');
+      goOn();
+      const added = await adding;
+      if (late) assert.match(added, /dropped/);
+      await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /'t' was not found/);
+      const next = await createTable(database, 't', [{ a: 3 }]);
+      assert.deepStrictEqual(await search(next), [{ a: 3 }]);
+    });
+
 // Node.js has its own TLS in the process, whose names ours must not meet.
 test('connections are encrypted, to the right server alone', async (t) => {
   const { options, uri } = await startS3(t, { tls });
@@ -146,6 +183,8 @@ test('failures of a store are clear, come in time, and hold up no other store', 
     return true;
   });
   await assert.rejects(tamber.databaseNew(uri, options.filter(([key]) => key !== 'allow_http')), /allow_http/);
+  const proxied = await tamber.databaseNew(uri, [...impatient, ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
+  await assert.rejects(tamber.databaseOpenTable.call(proxied, 't'), ({ message }) => !message.includes('hunter2'));
   const nowhere = await tamber.databaseNew('s3://nowhere/x', impatient);
   await assert.rejects(createTable(nowhere, 't', [{ a: 1 }]), /NoSuchBucket/);
 

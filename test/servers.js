@@ -11,7 +11,8 @@ const S3rver = require('s3rver');
 const { temporaryDirectory } = require('./support.js');
 
 // Forwards requests to a local port. `plan(request)` may ask for misfortune: a status to answer with instead, 'refuse' to
-// hang up at once, 'lose' to hang up when the server has done its work, 'repeat' to send the request twice.
+// hang up at once, 'lose' to hang up when the server has done its work, 'repeat' to send the request twice, another text
+// to answer with it and a yes, or a promise to wait for.
 // `delay` is what each request takes at least. `seen` has all of them, `most` how many there were at once.
 class Proxy {
   seen = [];
@@ -55,8 +56,10 @@ class Proxy {
       this.seen.push(seen);
       const misfortune = this.plan(request);
       if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay).unref());
+      if (misfortune instanceof Promise) await misfortune;
       if (misfortune === 'refuse') return void request.socket.destroy();
       if (typeof misfortune === 'number') return void response.writeHead(misfortune).end();
+      if (misfortune?.[0] === '<') return void response.writeHead(200).end(misfortune);
       const once = () => this.#forward(request, Buffer.concat(chunks));
       let answer = await once();
       if (misfortune === 'repeat') answer = await once();

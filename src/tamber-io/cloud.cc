@@ -21,6 +21,14 @@ char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c & ~0x20) 
 
 std::span<const CloudStore> cloud_stores() { return kStores; }
 
+Result<std::string> bucket_of(const Url& place) {
+  if (!place.host.empty()) return place.host;
+  Url shown = place;
+  shown.user.clear();  // these may have secrets
+  shown.query.clear();
+  return fail(kInvalidInput, "Could not parse bucket from url: " + shown.text());
+}
+
 std::optional<std::string> CloudSettings::given(std::string_view name,
                                                 std::initializer_list<std::string_view> others) const {
   std::vector<std::string_view> names(others);

@@ -39,6 +39,9 @@ class CloudSettings {
   std::string prefix_;
 };
 
+// What the URL names, a bucket or a container; an error when it names none.
+Result<std::string> bucket_of(const Url& place);
+
 Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& options);

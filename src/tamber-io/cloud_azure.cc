@@ -108,7 +108,8 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
   while (url.ends_with('/')) url.pop_back();
   if (url.starts_with("http://") && !cloud.http.allow_http)
     return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
-  url += "/" + (place.host.empty() ? settings.get("container_name").value_or("") : place.host);
+  auto container_name = place.host.empty() ? settings.get("container_name") : std::nullopt;
+  url += "/" + (container_name ? *container_name : TRY(bucket_of(place)));
 
   std::string source_query;
   auto tenant = settings.get("storage_tenant_id", {"storage_authority_id", "tenant_id", "authority_id"});

@@ -105,8 +105,9 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
     cloud.sign = bearer(key ? tokens_of(*key) : machine_tokens());
 
   std::pair<std::string, std::string> only_new{"x-goog-if-generation-match", "0"};
-  BucketOptions bucket{.url = endpoint + "/" + place.host,
-                       .name = place.host,
+  std::string name = TRY(bucket_of(place));
+  BucketOptions bucket{.url = endpoint + "/" + name,
+                       .name = name,
                        .create_only = only_new,
                        .copy_only = only_new,
                        .copy_source = "x-goog-copy-source"};

@@ -96,13 +96,10 @@ using RefereeOf = std::function<Result<std::shared_ptr<VersionReferee>>(const Cl
 Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, const RefereeOf& referee_of) {
   CloudSettings settings(options, "aws_");
   CloudOptions cloud = TRY(settings.connection());
-  const std::string& name = place.host;
+  std::string name = TRY(bucket_of(place));
   auto endpoint = settings.get("endpoint", {"endpoint_url"});
   auto region = settings.get("region");
-  if (!region && !endpoint) {
-    if (name.empty()) return fail(kInvalidInput, "Could not parse bucket from url: " + place.text());
-    region = TRY(region_of_bucket(name, cloud));
-  }
+  if (!region && !endpoint) region = TRY(region_of_bucket(name, cloud));
   Access access = find_access(settings, std::move(region));
   auto referee = referee_of ? TRY(referee_of(cloud, access)) : nullptr;
 

@@ -83,6 +83,11 @@ class DynamoReferee final : public VersionReferee {
     return put;
   }
 
+  Result<> remove(const std::string& table, uint64_t version) override {
+    TRY(ask("DeleteItem", {{"Key", key(table, std::to_string(version))}}));
+    return {};
+  }
+
   Result<> remove_all(const std::string& table) override {
     Json query = all_of(table);
     while (true) {
@@ -177,7 +182,8 @@ class DynamoReferee final : public VersionReferee {
         TRY(pause(wait));
         continue;
       }
-      std::string said = fmt::format("dynamodb {} was answered with {} {}", operation, response->status, type);
+      std::string said = fmt::format("dynamodb {} was answered with {}{}{}", operation, response->status,
+                                     type.empty() ? "" : " ", type);
       return fail(type == kConditionFailed ? kConditionError : kIo, std::move(said));
     }
   }

@@ -27,6 +27,7 @@ class VersionReferee {
   // when the answer to the first attempt was lost.
   virtual Result<bool> insert(const std::string& table, const VersionEntry& entry) = 0;
   virtual Result<> replace(const std::string& table, const VersionEntry& entry) = 0;
+  virtual Result<> remove(const std::string& table, uint64_t version) = 0;
   virtual Result<> remove_all(const std::string& table) = 0;
 };
 

@@ -6,6 +6,8 @@
 
 #include "platform/base/log.h"
 #include "platform/base/random.h"
+#include "platform/runtime/concurrent.h"
+#include "platform/runtime/stop.h"
 
 namespace tamber {
 namespace {
@@ -237,8 +239,37 @@ Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
   return location_of(entry);
 }
 
-Result<> Versions::forget() const {
-  return store_->referee() ? store_->referee()->remove_all(base_.text()) : Result<>();
+Result<> Versions::withdraw(const ManifestLocation& version) const {
+  if (auto* referee = store_->referee()) TRY(referee->remove(base_.text(), version.version));
+  return store_->remove(version.path);
+}
+
+Result<> Versions::drop() const {
+  auto* referee = store_->referee();
+  if (referee) TRY(referee->remove_all(base_.text()));
+  if (!store_->traits().remote) return store_->remove_directory(base_);
+  // Only what is there now: as soon as the versions are gone, somebody may make a new table.
+  std::vector<StorePath> versions, files;
+  TRY(store_->list(base_, [&](const ObjectInfo& object) {
+    (object.path.parent() == versions_folder(base_) ? versions : files).push_back(object.path);
+    return true;
+  }));
+  auto remove = [&](const std::vector<StorePath>& paths) {
+    return load_all(paths.size(), store_->traits().at_once, [&](size_t i) -> Result<bool> {
+      auto removed = store_->remove(paths[i]);
+      if (!removed && !is_not_found(removed.error())) return std::unexpected(std::move(removed).error());
+      return true;
+    });
+  };
+  TRY(remove(versions));
+  auto gone = std::chrono::steady_clock::now();
+  TRY(remove(files));
+  TRY(platform::pause(gone + kQuickCommit - std::chrono::steady_clock::now()));
+  if (TRY(list()).empty() && !(referee && TRY(referee->latest(base_.text())))) return {};
+  // Either somebody made a new table, which begins with its first version, or this one lacks its files.
+  auto first = find(1);
+  if (first || !is_not_found(first.error())) return first ? Result<>() : std::unexpected(std::move(first).error());
+  return drop();
 }
 
 }  // namespace tamber

@@ -71,8 +71,14 @@ class Versions {
   Result<std::optional<ManifestLocation>> publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
                                                   NamingScheme scheme, HeldDirectory* folder = nullptr) const;
 
-  // Before the table's folder is removed: what is known of it outside the store.
-  Result<> forget() const;
+  // Takes back what was just published.
+  Result<> withdraw(const ManifestLocation& version) const;
+
+  // Removes the table, with all that its folder has. On the local file system a missing one is kNotFound.
+  Result<> drop() const;
+  // Where a folder can't be held, writers may look at the versions, have the table dropped, and publish the next one.
+  // Who drops a table waits so long and looks again; writers who took longer than that look again themselves.
+  static constexpr std::chrono::milliseconds kQuickCommit{500};
 
  private:
   std::optional<int64_t> last_change() const;

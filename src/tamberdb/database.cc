@@ -159,8 +159,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
 Result<> Database::drop_table(const std::string& name) {
   // The name is not checked, so that whatever is there can go; as one part of a path it can't lead anywhere else.
   StorePath folder = location_.path.child(name + std::string(kSuffix));
-  TRY(reported(Versions(location_.store, folder).forget()));
-  auto removed = location_.store->remove_directory(folder);
+  auto removed = Versions(location_.store, folder).drop();
   if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
   return reported(std::move(removed));
 }

@@ -147,8 +147,8 @@ class HttpClient::Connection {
     TRY(stop.check());
     if (sent && (!in.response.filled || in.filled == request.into.size())) return std::move(in.response);
     if (sent) return fail(kHttpError, host_of(request.url), "the answer broke off");
-    // What is wrong with a proxy's URL is told with that URL, which may hold a password.
-    bool may_tell = *detail && sent.error() != CURLE_COULDNT_RESOLVE_PROXY;
+    // What is wrong with a proxy's URL is told with that URL, whatever the code, and it may hold a password.
+    bool may_tell = *detail && !options.proxy_url.contains('@');
     return fail(is_for_good(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),
                 may_tell ? detail : curl_easy_strerror(sent.error()));
   }

@@ -1,4 +1,5 @@
 // Where AWS credentials are found when nobody names them: each source in its order, until one has some.
+#include <atomic>
 #include <fstream>
 #include <sstream>
 
@@ -100,12 +101,18 @@ std::optional<std::string> machine_metadata(const std::string& path) {
   if (variable("AWS_EC2_METADATA_DISABLED") == "true") return std::nullopt;
   std::string place = variable("AWS_EC2_METADATA_SERVICE_ENDPOINT");
   if (place.empty()) place = "http://169.254.169.254";
-  auto token = near_services().send({.method = "PUT",
-                                     .url = place + "/latest/api/token",
-                                     .headers = {{"X-aws-ec2-metadata-token-ttl-seconds", "60"}}});
+  // Elsewhere nobody should wait long to learn that there is none. One that has answered before may just be busy.
+  static std::atomic<bool> is_there = false;
+  auto ask = [](const HttpRequest& request) {
+    return near_services().send([&]() -> Result<HttpRequest> { return request; }, {.most = is_there ? 5u : 0u});
+  };
+  auto token = ask({.method = "PUT",
+                    .url = place + "/latest/api/token",
+                    .headers = {{"X-aws-ec2-metadata-token-ttl-seconds", "60"}}});
   if (!token || !token->ok()) return std::nullopt;
-  auto found = near_services().send(
-      {.url = place + "/latest/meta-data/" + path, .headers = {{"X-aws-ec2-metadata-token", token->body}}});
+  is_there = true;
+  auto found =
+      ask({.url = place + "/latest/meta-data/" + path, .headers = {{"X-aws-ec2-metadata-token", token->body}}});
   if (!found || !found->ok()) return std::nullopt;
   return std::move(found->body);
 }

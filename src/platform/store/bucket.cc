@@ -22,6 +22,9 @@ constexpr ListingNames kNames{.query = "list-type=2",
                               .directory = "CommonPrefixes",
                               .directory_name = "Prefix"};
 
+// Of what the store takes up and does not bring to an end.
+constexpr int kMostTries = 10;
+
 class BucketStore final : public CloudClient {
  public:
   BucketStore(BucketOptions options, CloudOptions cloud)
@@ -37,7 +40,7 @@ class BucketStore final : public CloudClient {
       put.headers.push_back(*options_.create_only);
     }
     // Two who create an object at the same moment may both be told to come again.
-    constexpr int kConflict = 409, kMostTries = 10;
+    constexpr int kConflict = 409;
     for (int tries = 1;; ++tries) {
       auto response = send(path, put, if_exists == IfExists::Fail && tries < kMostTries ? kConflict : 0);
       if (!response) return std::unexpected(already_there(std::move(response).error(), if_exists));
@@ -65,9 +68,9 @@ class BucketStore final : public CloudClient {
     add(copy, options_.new_object);
     add(copy, options_.copied_object);
     if (if_exists == IfExists::Fail) copy.headers.push_back(*options_.copy_only);
-    auto response = send(to, copy);
+    auto response = send_long(to, copy);
     if (!response) return std::unexpected(already_there(std::move(response).error(), if_exists));
-    return check_end(to, *response);
+    return {};
   }
 
  private:
@@ -103,12 +106,9 @@ class BucketStore final : public CloudClient {
       HttpRequest finish = store_.request("POST", path_, "uploadId=" + id_);
       finish.headers.emplace_back("Content-Type", "application/xml");
       finish.body = bytes_of(list);
-      auto response = store_.send(path_, finish);
+      auto response = store_.send_long(path_, finish);
       std::string etag;
-      if (response) {
-        TRY(check_end(path_, *response));
-        etag = plain_etag(XmlAnswer(response->body).text("ETag"));
-      }
+      if (response) etag = plain_etag(XmlAnswer(response->body).text("ETag"));
       // The upload is gone when an earlier attempt succeeded and only its answer got lost.
       if (!response && !response.error().is(kObjectNotFound)) return std::unexpected(std::move(response).error());
       if (etag.empty()) etag = TRY(store_.head(path_)).etag;
@@ -146,11 +146,16 @@ class BucketStore final : public CloudClient {
     return TRY(head(path)).etag;
   }
 
-  // Long work is answered at once with yes, and may still end in an error.
-  static Result<> check_end(const StorePath& path, const HttpResponse& response) {
-    XmlAnswer answer(response.body);
-    if (answer.name() != "Error") return {};
-    return fail(kStoreBusy, path.text(), answer.text("Code") + ": " + answer.text("Message"));
+  // Long work is answered at once with yes, and may still end in an error, which means "come again".
+  Result<HttpResponse> send_long(const StorePath& path, const HttpRequest& request) {
+    for (int tries = 1;; ++tries) {
+      auto response = TRY(send(path, request));
+      XmlAnswer answer(response.body);
+      if (answer.name() != "Error") return response;
+      if (tries == kMostTries)
+        return fail(kStoreBusy, path.text(), answer.text("Code") + ": " + answer.text("Message"));
+      TRY(pause(std::chrono::milliseconds(50 * tries)));
+    }
   }
 
   const BucketOptions options_;

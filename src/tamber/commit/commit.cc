@@ -63,6 +63,17 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
       });
 }
 
+// Whether a table was dropped before its next version was published: then the files are gone that both versions have.
+bool lacks_files(const Dataset& before, const Dataset& next) {
+  for (const Fragment& fragment : *next.manifest()->fragments) {
+    auto older = before.fragment(fragment.id);
+    if (!older || fragment.files.empty() || !std::ranges::count(older->record().files, fragment.files[0])) continue;
+    auto there = next.store()->exists(older->path_of(fragment.files[0]));
+    return there && !*there;
+  }
+  return false;
+}
+
 // Puts the own deletions together with those that others made in the same fragments, in new deletion files.
 Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const Dataset& newest,
                         Transaction& transaction) {
@@ -263,6 +274,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     auto folder = newest.place()->versions.hold();
     if (!folder && is_not_found(folder.error())) return dropped(newest.base());
     auto held = TRY(std::move(folder));
+    auto looked = std::chrono::steady_clock::now();
     // Over a network, what we did travels while we learn what others did.
     std::optional<Task<std::string>> writing;
     if (transaction_file.empty() && newest.store()->traits().remote)
@@ -312,7 +324,12 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     NextVersion next = TRY(version_after(newest, transaction, version));
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
+    bool quick = held || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
     held.reset();
+    if (made && !quick && lacks_files(newest, *made)) {
+      TRY(newest.place()->versions.withdraw(made->location()));
+      return dropped(newest.base());
+    }
     if (made) {
       clean_up_after_commit(newest, *made->manifest());
       return *std::move(made);

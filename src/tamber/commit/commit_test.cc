@@ -319,6 +319,9 @@ class FailingReferee final : public VersionReferee {
   Result<> replace(const std::string&, const VersionEntry& entry) override {
     return call([&]() -> Result<> { return entries_.at(entry.version) = entry, Result<>(); });
   }
+  Result<> remove(const std::string&, uint64_t version) override {
+    return call([&]() -> Result<> { return entries_.erase(version), Result<>(); });
+  }
   Result<> remove_all(const std::string&) override {
     return call([&]() -> Result<> { return entries_.clear(), Result<>(); });
   }

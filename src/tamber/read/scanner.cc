@@ -12,6 +12,7 @@
 #include "platform/engine/run.h"
 #include "platform/engine/sort.h"
 #include "platform/engine/union.h"
+#include "tamber-core/bfloat16.h"
 #include "tamber-core/projection.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/read/scan.h"
@@ -74,7 +75,7 @@ Result<ArrayPtr> query_vector(const Schema& table, const NearestQuery& query) {
     if (!is_floating(vectors.item->id))
       return fail(kInvalidInput, fmt::format("Column {} has element type {} and the query vector is {}", query.column,
                                              vectors.item->display(), vector->type->display()));
-    vector = TRY(cast(vector, vectors.item));
+    vector = TRY(convert_items(vector, vectors.item));
   }
   return vector;
 }
