@@ -35,4 +35,13 @@ Result<PlanNodePtr> Index::score(const RankQuery&, PlanNodePtr) const {
   return fail(kNotSupported, fmt::format("an index of type {} does not rank rows", info.type));
 }
 
+Result<RoaringBitmap> Index::fragments() const {
+  RoaringBitmap fragments;
+  for (auto every : {IndexQuery::Kind::Range, IndexQuery::Kind::IsNull}) {
+    auto rows = TRY(find({.kind = every}, UINT64_MAX, {}));
+    for (const auto& [fragment, offsets] : rows->fragments()) fragments.insert(fragment);
+  }
+  return fragments;
+}
+
 }  // namespace tamber

@@ -37,6 +37,8 @@ class Index {
   // The best of any rows, the best first, with exact scores instead of their first column, the indexed one: for rows
   // that the index lacks, and for those whose scores were estimates.
   virtual Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const;
+  // Those of all rows that it names by their addresses. Reads the whole index: for versions that don't tell.
+  virtual Result<RoaringBitmap> fragments() const;
 
   const IndexInfo info;
 };

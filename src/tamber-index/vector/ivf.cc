@@ -109,6 +109,13 @@ class VectorIndex final : public Index {
         cache_(folder.cache) {}
 
   Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
+  Result<RoaringBitmap> fragments() const override {
+    RoaringBitmap fragments;
+    for (size_t partition = 0; partition < files_.lengths.size(); ++partition)
+      for (uint64_t row : TRY(files_.read(partition)).row_ids.as<uint64_t>())
+        if (row != kNoRow) fragments.insert(fragment_of(row));
+    return fragments;
+  }
 
   const VectorFiles& files() const { return files_; }
   const StoreTraits& store() const { return store_->traits(); }

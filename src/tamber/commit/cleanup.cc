@@ -29,8 +29,6 @@ using FileNames = std::unordered_set<std::string>;
 void add_files(const Fragment& fragment, FileNames& names) {
   for (const DataFile& file : fragment.files) names.insert("data/" + file.path);
   if (fragment.deletion_file) names.insert(deletion_file_path({}, fragment.id, *fragment.deletion_file).text());
-  if (fragment.row_id_meta)
-    if (auto* file = std::get_if<ExternalFile>(&*fragment.row_id_meta)) names.insert("data/" + file->path);
 }
 
 void add_files(const ManifestFile& version, FileNames& names) {

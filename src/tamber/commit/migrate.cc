@@ -52,13 +52,7 @@ std::set<std::string> overlapping(const std::vector<IndexMetadata>& indices) {
 Result<RoaringBitmap> fragments_in(const Dataset& dataset, const IndexMetadata& record) {
   const IndexKind* kind = kind_of(dataset, record);
   if (!kind || dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "it can't tell");
-  IndexPtr index = TRY(kind->open(index_folder(dataset, record.uuid)));
-  RoaringBitmap fragments;
-  for (auto every : {IndexQuery::Kind::Range, IndexQuery::Kind::IsNull}) {
-    auto rows = TRY(index->find({.kind = every}, UINT64_MAX, {}));
-    for (const auto& [fragment, offsets] : rows->fragments()) fragments.insert(fragment);
-  }
-  return fragments;
+  return TRY(kind->open(index_folder(dataset, record.uuid)))->fragments();
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
   auto files = TRY(folder.store->read_directory(folder.path));
   auto has = [&](std::string_view name) { return std::ranges::count(files, name) > 0; };
   const Field* field = record.fields.empty() ? nullptr : dataset.schema()->field(record.fields[0]);
-  std::string_view name = "BTree";
+  std::string_view name;
   if (has("index.idx"))
     name = "Vector";
   else if (field && field->type()->id == TypeId::List)
@@ -67,6 +67,10 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
     name = "Bitmap";
   else if (has("metadata.tamber") || has("invert.tamber"))
     name = "Inverted";
+  else if (has("ngram_postings.tamber"))
+    name = "NGram";
+  else if (has("page_lookup.tamber"))
+    name = "BTree";
   return FoundKind{kind_named(name)};
 }
 

@@ -58,7 +58,7 @@ Result<Tag> parse(std::string_view text) {
     return refused(text, end, "duplicate field `" + *repeated + "`");
 
   auto number = [&](const Json& value) -> Result<uint64_t> {
-    if (value.is_number_unsigned()) return value.get<uint64_t>();
+    if (value.is_number_unsigned() || (value.is_number_integer() && value == 0)) return value.get<uint64_t>();  // -0
     return refused(text, end, fmt::format("invalid value: {}, expected u64", value.dump()));
   };
   if (json.is_array()) {

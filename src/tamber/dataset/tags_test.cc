@@ -78,7 +78,7 @@ TEST(Tags, FilesOfOthers) {
   put("x.JSON", "?");
   const std::pair<std::string_view, std::string_view> cases[] = {
       {R"({"manifestSize":7,"who":{"version":[1]},"version":18446744073709551615})", "18446744073709551615"},
-      {" [5, 6]\n", "5"},
+      {" [5, -0]\n", "5"},
       {"", "EOF while parsing a value at line 1 column 0"},
       {"{\n  \"version\": 1\n}", "missing field `manifestSize` at line 3 column 1"},
       {R"({"manifestSize":1})", "missing field `version` at line 1 column 18"},

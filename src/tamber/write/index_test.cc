@@ -67,12 +67,15 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
 
 // Old writers left out what fragments an index covers, and of what kind it is. The next write tells by its files.
 TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
-  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1},{"id":2}])");
-  table = add_rows(table, R"([{"id":3},{"id":null}])");
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"v":[1,2]},{"id":2}])");
+  table = add_rows(table, R"([{"id":3},{"id":null,"v":[3,4]}])");
   table = create_index(table, {.column = "id", .name = "tree"}).value();
   table = create_index(table, {.column = "id", .kind = "Bitmap", .name = "bits"}).value();
   table = create_index(table, {.column = "p.x", .name = "lost"}).value();
   table = create_index(table, {.column = "p.x", .name = "twice"}).value();
+  VectorParams flat{.codes = VectorParams::Codes::Flat, .partitions = 1};
+  table = create_index(table, {.column = "v", .kind = "Vector", .params = flat}).value();
+  table = create_index(table, {.column = "p.x", .kind = "NGram", .name = "grams"}).value();
   std::vector<IndexMetadata> records = *table.indices();
   for (IndexMetadata& record : records) {
     record.details.reset();
@@ -86,7 +89,8 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
 
   table = add_rows(table, R"([{"id":5}])");
   std::pair<std::string_view, std::optional<std::vector<uint32_t>>> expected[] = {
-      {"BTree", {{0, 1}}}, {"Bitmap", {{0, 1}}}, {"", {}}, {"BTree", {{0}}}, {"BTree", {{1}}}};
+      {"BTree", {{0, 1}}},  {"Bitmap", {{0, 1}}}, {"", {}},        {"BTree", {{0}}},
+      {"Vector", {{0, 1}}}, {"NGram", {}},        {"BTree", {{1}}}};
   ASSERT_EQ(table.indices()->size(), std::size(expected));
   for (size_t i = 0; i < std::size(expected); ++i) {
     const IndexMetadata& record = table.indices()->at(i);
