@@ -6,6 +6,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "tamber-encoding/arrays.h"
+#include "tamber-encoding/compress/lz4.h"
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/compress/zstd.h"
 #include "tamber-encoding/damaged.h"
@@ -198,8 +199,8 @@ class PageDecoder {
   Result<std::optional<Buffer>> read(const encodings::Flat& flat, std::vector<ByteRange> ranges, uint64_t most) {
     if (!flat.has_compression() || flat.compression().scheme() == "none")
       return bytes_.get_joined(TRY(in_file(flat.buffer(), std::move(ranges))));
-    if (flat.compression().scheme() != "zstd")
-      return fail(kInvalidInput, "Unknown compression scheme: " + flat.compression().scheme());
+    const std::string& scheme = flat.compression().scheme();
+    if (scheme != "zstd" && scheme != "lz4") return fail(kInvalidInput, "Unknown compression scheme: " + scheme);
     auto slot = bytes_.shared().unpacked.slot(page_.column, &flat);
     auto all = slot->peek();
     if (!all) {
@@ -207,6 +208,7 @@ class PageDecoder {
       auto stored = bytes_.get({&buffer, 1});
       if (!stored) return std::nullopt;
       all = TRY(slot->get([&]() -> Result<Buffer> {
+        if (scheme == "lz4") return unpack_lz4(stored->front().bytes());
         MutableBuffer unpacked;
         TRY(unpack_zstd(stored->front().bytes(), most, unpacked));
         return std::move(unpacked).freeze();

@@ -89,6 +89,18 @@ TEST(OldPages, TextsOfOneLength) {
   EXPECT_TRUE(read(texts, "aabb", int32(), {{0, 1}}).starts_with("a page is damaged: texts of 2 bytes"));
 }
 
+TEST(OldPages, PackedByLz4) {
+  std::string_view bytes = "flat { bits_per_value: 8 buffer {} compression { scheme: 'lz4' } }";
+  std::string packed("\3\0\0\0\x30\1\2\3", 8);  // a block of three literals
+  EXPECT_EQ(read(std::string(bytes), packed, uint8(), {{0, 1}, {2, 3}}), "[1,3]");
+  for (size_t cut : {3, 4, 7}) {
+    std::string error = read(std::string(bytes), packed.substr(0, cut), uint8(), {{0, 1}});
+    EXPECT_TRUE(error.starts_with("a page is damaged: LZ4 decompression error: ")) << error;
+  }
+  packed[2] = '\x7F';
+  EXPECT_TRUE(read(std::string(bytes), packed, uint8(), {{0, 1}}).ends_with("too big"));
+}
+
 TEST(OldPages, BuffersAndKeysOfOtherWriters) {
   for (auto type : {"Page", "Column", "File"})
     EXPECT_EQ(read(fmt::format("flat {{ bits_per_value: 8 buffer {{ buffer_type: {} }} }}", type), "\1\2\3", uint8(),

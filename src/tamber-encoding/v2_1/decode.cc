@@ -316,6 +316,10 @@ class PageReader {
     if ((layout.bits_rep() > 0) != (layers.rows_begin > 0)) return damaged("it has lists without levels");
     size_t word = control_word_size(layout.bits_rep(), layout.bits_def());
     ByteRange data = TRY(buffer(0));
+    // Some writers say of levels that are all 0 that they have no bits, and write a byte for each all the same.
+    bool may_have_words = word == 0 && numbers.size() > 1;
+    if (may_have_words && width > 0 && data.size() % (width + 1) == 0 && data.size() / (width + 1) == page_.num_rows)
+      word = 1;
 
     std::vector<ByteRange> ranges;
     if (page_.buffers.size() > 1) {
@@ -340,7 +344,23 @@ class PageReader {
     }
     auto pieces = bytes_.get(ranges);
     if (!pieces) return false;
-    return unzip(layout, layers, numbers, *reader, *pieces);
+    if (may_have_words && width == 0 && have_words(*pieces, layout.bits_per_offset() / 8)) word = 1;
+    return unzip(layout, word, layers, numbers, *reader, *pieces);
+  }
+
+  // Whether texts, one a row, have a byte of 0 before their length.
+  bool have_words(std::span<const Buffer> pieces, size_t prefix) const {
+    for (size_t i = 0; i < pieces.size(); ++i) {
+      std::span<const uint8_t> left = pieces[i].bytes();
+      for (uint64_t row = 0; row < rows_[i].size(); ++row) {
+        if (left.size() < 1 + prefix || left[0] != 0) return false;
+        uint64_t length = number_at(left.data() + 1, std::min<size_t>(prefix, 8));
+        if (length > left.size() - 1 - prefix) return false;
+        left = left.subspan(1 + prefix + length);
+      }
+      if (!left.empty()) return false;
+    }
+    return true;
   }
 
   // The bytes of each range of rows; nothing when bytes are missing.
@@ -362,9 +382,9 @@ class PageReader {
     return ranges;
   }
 
-  Result<bool> unzip(const encodings::FullZipLayout& layout, const Layers& layers, std::span<const uint16_t> numbers,
-                     const ValueReader& reader, std::span<const Buffer> pieces) {
-    size_t word = control_word_size(layout.bits_rep(), layout.bits_def()), width = reader.width();
+  Result<bool> unzip(const encodings::FullZipLayout& layout, size_t word, const Layers& layers,
+                     std::span<const uint16_t> numbers, const ValueReader& reader, std::span<const Buffer> pieces) {
+    size_t width = reader.width();
     std::vector<uint16_t> repetition, definition;
     MutableBuffer fixed;
     ValueBuilder texts(type_);

@@ -1,10 +1,12 @@
 // Pages as a fuzzer would make them: whatever their bytes, reading them ends, in an error or in sound values.
 #include <fmt/ranges.h>
+#include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
 #include <random>
 
 #include "platform/arrow/text.h"
+#include "tamber-encoding/v2_1/decode.h"
 #include "tamber-encoding/v2_1/format.h"
 
 namespace tamber::v2_1 {
@@ -123,6 +125,37 @@ TEST(Pages, AnyBytesGiveAnErrorOrSoundValues) {
       }
       read_any_page({reinterpret_cast<const uint8_t*>(damaged.data()), damaged.size()});
     }
+  }
+}
+
+TEST(Pages, LevelsOfOtherWritersMayHaveABytePerValueAndNoBits) {
+  auto read = [](std::string_view values, std::string data, std::string index, const TypePtr& type, RowRange rows) {
+    StoredPage page{.num_rows = 3, .buffers = {{0, data.size()}}};
+    EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(
+        fmt::format("full_zip_layout {{ {} num_items: 3 num_visible_items: 3 layers: RepdefNullableItem }}", values),
+        &page.layout));
+    if (!index.empty()) page.buffers.push_back({data.size(), data.size() + index.size()});
+    auto store = ObjectStore::memory();
+    StorePath path = StorePath::parse("page").value();
+    EXPECT_TRUE(store->put(path, Buffer::copy_of(data + index)));
+    SharedParts shared;
+    PageBytes bytes(ScanScheduler(store).open(path).value(), 0, shared);
+    std::vector<ArrayPtr> parts;
+    LevelReader levels({false});
+    EXPECT_TRUE(read_page(page, {&rows, 1}, type, bytes, parts, levels).value());
+    return to_json(*parts.at(0));
+  };
+  std::string_view numbers = "bits_per_value: 16 value_compression { flat { bits_per_value: 16 } }";
+  for (std::string data : {std::string("\1\0\2\0\3\0", 6), std::string("\0\1\0\0\2\0\0\3\0", 9)}) {
+    EXPECT_EQ(read(numbers, data, "", int16(), {0, 3}), "[1,2,3]");
+    EXPECT_EQ(read(numbers, data, "", int16(), {1, 2}), "[2]");
+  }
+  std::string_view texts = "bits_per_offset: 32 value_compression { variable { bits_per_offset: 32 } }";
+  std::string plain("\1\0\0\0a\0\0\0\0\2\0\0\0bc", 15), spaced("\0\1\0\0\0a\0\0\0\0\0\0\2\0\0\0bc", 18);
+  for (auto& [data, index] :
+       {std::pair(plain, std::string("\0\5\x09\x0F", 4)), {spaced, std::string("\0\6\x0B\x12", 4)}}) {
+    EXPECT_EQ(read(texts, data, index, utf8(), {0, 3}), R"(["a","","bc"])");
+    EXPECT_EQ(read(texts, data, index, utf8(), {1, 2}), R"([""])");
   }
 }
 
