@@ -62,14 +62,17 @@ Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, siz
 // next round then shares out. The largest ones may be copies of one vector.
 void refill(const std::vector<uint32_t>& counts, std::vector<double> losses, size_t dimension,
             std::vector<float>& centroids) {
-  constexpr float kApart = 1.f / 1024;
+  std::vector<double> each;  // the loss of one vector on average: how wide a cluster is
+  for (size_t c = 0; c < counts.size(); ++c) each.push_back(losses[c] / std::max(counts[c], 1u));
   for (size_t c = 0; c < counts.size(); ++c) {
     if (counts[c] > 0) continue;
     size_t donor = std::ranges::max_element(losses) - losses.begin();
     losses[c] = losses[donor] /= 2;
+    each[c] = each[donor];
+    auto apart = static_cast<float>(std::sqrt(each[c] / static_cast<double>(dimension)) / 16);
     float *to = &centroids[c * dimension], *from = &centroids[donor * dimension];
     for (size_t j = 0; j < dimension; ++j) {
-      float step = from[j] * (j % 2 ? kApart : -kApart);
+      float step = j % 2 ? apart : -apart;
       to[j] = from[j] + step;
       from[j] -= step;
     }

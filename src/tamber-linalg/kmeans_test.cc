@@ -83,10 +83,12 @@ TEST(KMeans, FindsClusters) {
 
 TEST(KMeans, SharesOutClustersThatWouldBeEmpty) {
   // A draw takes mostly equal vectors, and only one of those centroids gets them all.
-  std::vector<float> vectors(1000 * 2, 1);
-  for (size_t i = 0; i < 40; ++i) vectors[i * 50] = 100.f + i;
-  auto model = train_kmeans(vectors, 2, {.clusters = 32}).value();
-  EXPECT_LT(model.loss, 60);
+  for (float offset : {0.f, 100'000.f}) {
+    std::vector<float> vectors(1000 * 2, offset + 1);
+    for (size_t i = 0; i < 40; ++i) vectors[i * 50] = offset + 100.f + i;
+    auto model = train_kmeans(vectors, 2, {.clusters = 32}).value();
+    EXPECT_LT(model.loss, 60) << offset;
+  }
 }
 
 TEST(KMeans, RefusesWhatItCannotTrain) {
