@@ -21,7 +21,8 @@ Result<RecordBatch> replace_column(const RecordBatch& batch, std::string_view na
 // there is an error.
 Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema);
 
-// A column of rows that lack it: nulls, but structs of nulls, since that is how a null struct is stored and read again.
+// A column of rows that lack it: nulls, but structs of nulls, since that is how files before version 2.1 store a null
+// struct and read it again.
 ArrayPtr make_missing(const TypePtr& type, size_t length);
 
 // Two batches about the same rows side by side. Of columns with one name the left one is taken, but structs and lists

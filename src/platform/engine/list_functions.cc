@@ -159,6 +159,7 @@ Result<Function> choose_halves(std::string_view name, std::span<const Argument> 
   const ArrowField& item = *type->item();
   if (item.type->id != TypeId::Float32 && item.type->id != TypeId::Float16)
     return fail(kExecutionError, "cast_list_f16 only supports list of float32 or float16");
+  if (arguments[0].literal) return fail(kExecutionError, "cast_list_f16 only supports array arguments");
   auto half = field(item.name, float16(), item.nullable);
   auto to = type->id == TypeId::List ? list(half) : fixed_size_list(half, type->size);
   auto run = [to](std::span<const Datum> values, size_t) { return cast(values[0].array, to); };

@@ -106,9 +106,10 @@ uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
 
 struct FragmentReader::State {
   std::vector<OpenFile> files;
-  ArrowSchemaPtr missing;  // columns of nulls; may be null
-  ArrowSchemaPtr stored;   // the columns wanted, without ids and addresses
-  bool in_order = false;   // one file, or none, gives exactly those
+  ArrowSchemaPtr missing;     // columns of nulls; may be null
+  bool null_structs = false;  // whether the table's files can tell them from structs of nulls
+  ArrowSchemaPtr stored;      // the columns wanted, without ids and addresses
+  bool in_order = false;      // one file, or none, gives exactly those
   ArrowSchemaPtr schema;
   RowColumns row_columns;
   uint64_t physical_rows = 0;
@@ -122,7 +123,8 @@ struct FragmentReader::State {
       batch = batch ? TRY(merge(*batch, part)) : std::move(part);
     if (missing) {
       std::vector<ArrayPtr> nulls;
-      for (auto& field : missing->fields) nulls.push_back(make_missing(field->type, num_rows));
+      for (auto& field : missing->fields)
+        nulls.push_back(null_structs ? make_nulls(field->type, num_rows) : make_missing(field->type, num_rows));
       RecordBatch rest{missing, num_rows, std::move(nulls)};
       batch = batch ? TRY(merge(*batch, rest)) : std::move(rest);
     }
@@ -201,6 +203,7 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
     if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority)))
       state.files.push_back(std::move(*opened));
   if (auto missing = missing_columns(projection, state.files)) state.missing = missing->to_arrow();
+  state.null_structs = TRY(dataset_.manifest()->data_format.file_version()) >= FileVersion::V2_1;
   if (state.files.empty() && !state.missing && !options.with_row_id && !options.with_row_address)
     return fail(kIo,
                 fmt::format("Did not find any data files for schema: {}\nfragment_id={}", projection.display(), id()));

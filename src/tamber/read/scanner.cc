@@ -156,6 +156,10 @@ Result<Scanner::Condition> Scanner::condition() const {
   ExpressionPtr parsed =
       given ? *given : TRY(planner.parse_filter(std::get<std::string>(filter), TrailingText::Ignore));
   ExpressionPtr simple = TRY(planner.optimize(parsed));
+  for (const ColumnPath& path : referenced_columns(*simple))
+    if (auto fields = dataset.schema()->path_to(path);
+        !fields.empty() && fields[0]->storage_class == StorageClass::Blob)
+      return fail(kNotSupported, "non-default storage columns cannot be used as filters");
   if (simple->kind != Expression::Kind::Literal) return Condition{std::move(simple)};
   TypeId type = simple->value->type->id;
   if (type != TypeId::Boolean && type != TypeId::Null)
@@ -284,8 +288,13 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 
   bool exact = nearest->refine || !missing->empty() || type.in_lists;
   uint64_t count = searched_rows(), factor = type.in_lists ? kMoreOfLists : nearest->refine.value_or(1);
+  // Rows that are too near must not take the places of others. All else is left to the exact distances, if there are
+  // any.
+  DistanceRange range = nearest->range;
+  if (exact) range.upper.reset();
+  if (type.in_lists) range = {};
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
-                    .range = exact ? DistanceRange() : nearest->range,
+                    .range = range,
                     .partitions = {0, nearest->partitions},
                     .effort = nearest->effort};
   // Each vector of a query for lists looks for rows of its own.
@@ -317,7 +326,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 
 // Source: the rows whose texts match, the best first.
 Result<PlanNodePtr> Scanner::search_text(const Outline& outline) const {
-  if (nearest) return fail(kInvalidInput, "a scan looks for vectors or for texts, not for both");
+  if (nearest) return fail(kInvalidInput, "Cannot have both nearest and full text search");
   PlanNodePtr rows = TRY(search_texts(dataset, *text, outline.first_rows(), outline.among.expression, fragments));
   if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);

@@ -99,11 +99,11 @@ class RankStream final : public BatchStream {
     return {};
   }
 
-  // Whether there may be more in partitions that were not looked into yet, twice as many each time. Within a range of
-  // distances the nearest partitions have all there is.
+  // Whether there may be more in partitions that were not looked into yet, twice as many each time. Below a greatest
+  // distance the nearest partitions have all there is.
   bool look_further() {
     auto* query = std::get_if<VectorQuery>(&query_);
-    if (!query || found_ >= std::min(query->count, most_) || query->range.lower || query->range.upper) return false;
+    if (!query || found_ >= std::min(query->count, most_) || query->range.upper) return false;
     uint64_t all = 0;
     for (const IndexPart& part : index_.parts)
       if (auto* params = std::get_if<VectorParams>(&part.index->info.params))

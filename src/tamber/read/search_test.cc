@@ -106,6 +106,11 @@ TEST(VectorSearch, LooksAsFarAsItIsAsked) {
   NearestQuery near{.count = 100, .range = {0.2f, 0.9f}, .partitions = 16}, near_exact = near;
   near_exact.use_index = false;
   EXPECT_EQ(search(table, near), search(table, near_exact));
+  // Rows before a range take no places of those in it, and may fill the first partitions.
+  NearestQuery far{.count = 20, .range = {4.0f, {}}, .partitions = 16, .refine = 1}, far_exact = far;
+  far_exact.use_index = false;
+  EXPECT_EQ(search(table, far), search(table, far_exact));
+  EXPECT_EQ(std::ranges::count(search(table, {.count = 150, .range = {4.0f, {}}, .partitions = 1}), '{'), 150);
 }
 
 TEST(VectorSearch, MeasuresEstimatedRowsAgain) {

@@ -75,6 +75,8 @@ TEST_F(SideTable, GivesTheBlobsOfRowsThatAreAskedFor) {
                   .error()
                   .display()
                   .contains("Scanning blob columns such as \"video\" is not yet supported"));
+  EXPECT_EQ(Scanner(table_, {}, "video IS NULL").count().error().message(),
+            "non-default storage columns cannot be used as filters");
   EXPECT_EQ(take(table_, {2, 0, 1, 2, 99}), R"([{"id":12,"video":"ccc"},{"id":10,"video":"a"},)"
                                             R"({"id":11,"video":null},{"id":12,"video":"ccc"}])");
   EXPECT_EQ(take(table_, {0}, {"video"}), R"([{"video":"a"}])");

@@ -87,6 +87,11 @@ TEST(Insert, LeavesOutStructsAsIfTheyWereNull) {
   std::string nulls = R"([{"p":{"x":null,"y":null}},{"p":{"x":null,"y":null}}])";
   EXPECT_EQ(read(table, {{"p"}}), nulls);
   EXPECT_EQ(read(update(table, {}, {{"s", "'new'"}}), {{"p"}}), nulls);
+  // Files of version 2.1 know null structs.
+  Dataset newer =
+      add(table, columns(), R"([{"id":1,"p":null}])", {.mode = WriteMode::Overwrite, .version = FileVersion::V2_1})
+          .value();
+  EXPECT_EQ(read(add(newer, schema({field("id", int32())}), R"([{"id":2}])"), {{"p"}}), R"([{"p":null},{"p":null}])");
 }
 
 TEST(Insert, FillsWhatItemsLack) {
