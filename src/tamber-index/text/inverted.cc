@@ -16,7 +16,8 @@
 namespace tamber {
 namespace {
 
-constexpr std::string_view kTarget = "tamber_index::scalar::inverted::index";
+constexpr std::string_view kTarget = "tamber_index::scalar::inverted::index",
+                           kBuilder = "tamber_index::scalar::inverted::builder";
 
 // -- Searching -----------------------------------------------------------------------------------------------------
 
@@ -74,14 +75,14 @@ class RankedTasks final : public BatchTasks {
 // Gives each text its score in its place, and leaves out those that don't match.
 class ScoreNode final : public MapNode {
  public:
-  ScoreNode(PlanNodePtr input, std::shared_ptr<const TextRanking> ranking, TextParams params)
-      : MapNode(std::move(input)), ranking_(std::move(ranking)), params_(std::move(params)) {
+  ScoreNode(PlanNodePtr input, std::string words, std::shared_ptr<const TextRanking> ranking, TextParams params)
+      : MapNode(std::move(input)), words_(std::move(words)), ranking_(std::move(ranking)), params_(std::move(params)) {
     auto fields = input_->schema()->fields;
     fields[0] = field("_score", float32());
     schema_ = platform::schema(std::move(fields));
   }
 
-  std::string describe() const override { return "FlatMatchQuery"; }
+  std::string describe() const override { return "FlatMatchQuery: query=" + words_; }
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
  protected:
@@ -109,6 +110,7 @@ class ScoreNode final : public MapNode {
   }
 
  private:
+  std::string words_;
   std::shared_ptr<const TextRanking> ranking_;
   TextParams params_;
   ArrowSchemaPtr schema_;
@@ -122,11 +124,15 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       statistics_.documents += partition->statistics().documents;
       statistics_.tokens += partition->statistics().tokens;
     }
+    std::set<uint64_t> ends;
     for (const auto& partition : partitions_) {
       auto& norms = norms_.emplace_back();
       for (uint32_t length : partition->lengths()) norms.push_back(statistics_.length_norm(length));
-      // The texts of a list lie side by side.
-      repeats_ |= std::ranges::adjacent_find(partition->rows()) != partition->rows().end();
+      // The texts of a list lie side by side, or one partition ends and another begins with them.
+      auto rows = partition->rows();
+      repeats_ |= std::ranges::adjacent_find(rows) != rows.end();
+      if (!rows.empty()) repeats_ |= !ends.insert(rows.front()).second;
+      if (rows.size() > 1) repeats_ |= !ends.insert(rows.back()).second;
     }
   }
 
@@ -151,7 +157,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const override {
     const auto* text = std::get_if<TextQuery>(&query);
     if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
-    auto scored = std::make_shared<const ScoreNode>(std::move(rows), TRY(ranking(*text)), params());
+    auto scored = std::make_shared<const ScoreNode>(std::move(rows), text->words, TRY(ranking(*text)), params());
     auto first = text->count < UINT64_MAX ? std::optional(text->count) : std::nullopt;
     return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, first);
   }
@@ -318,6 +324,7 @@ constexpr uint64_t kMemory = uint64_t(1) << 30;
 Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& params, const TaskContext& context,
                                        std::optional<ScratchFolder>& scratch) {
   size_t width = compute_width();
+  log(LogLevel::Info, kBuilder, "indexing FTS with {} workers", width);
   uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
   std::vector<TextSource> sources;
   uint64_t next_scratch = 0;
@@ -325,12 +332,14 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
 
   auto keep = [&](PostingGatherer gathered, bool in_memory) -> Result<> {
     if (gathered.num_documents() == 0) return {};
+    uint64_t bytes = gathered.memory();
     auto source = TRY(std::move(gathered).finish());
     if (in_memory) {
       std::lock_guard lock(mutex);
       sources.push_back(std::move(source));
       return {};
     }
+    log(LogLevel::Info, kBuilder, "flushing posting lists, estimated size: {} MiB", bytes >> 20);
     std::unique_lock lock(mutex);
     if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
     uint64_t id = next_scratch++;
@@ -415,10 +424,9 @@ Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRow
   std::vector<TextSource> sources;
   for (const auto& part : parts)
     for (const auto& partition : static_cast<const InvertedIndex&>(*part.index).partitions()) {
-      if (partition->is_legacy()) return false;
+      if (partition->is_legacy() || partition->has_positions() < first.params().with_position) return false;
       auto& source = sources.emplace_back(source_of(partition));
       for (uint64_t& row : source.rows) row = part.moves->now(row);
-      source.keeps_gone = !added;
     }
   std::optional<ScratchFolder> scratch;
   if (added)

@@ -264,6 +264,21 @@ TEST(Inverted, scores_texts_to_the_same_bits) {
   EXPECT_EQ(scored->execute({}).value()->next().value()->num_rows, 1);
 }
 
+// The scores of such a word are so small that rounding changes them a lot.
+TEST(Inverted, ranks_by_a_word_that_all_texts_have) {
+  Texts texts;
+  auto repeated = [](size_t times) {
+    std::string text;
+    while (times--) text += "bd ";
+    return text;
+  };
+  for (uint64_t row = 0; row < 30'068; ++row) texts.emplace_back(row, repeated(row < 10 ? 50 : 1));
+  texts.back().second = repeated(60);
+  auto found = search(*TestIndex().build(TestIndex::rows_of(texts)).value(), {.words = "bd", .count = 10}).value();
+  ASSERT_EQ(found.size(), 10);
+  EXPECT_EQ(found[0].second, texts.back().first);
+}
+
 TEST(Inverted, counts_a_row_of_several_texts_once) {
   auto column = parse_array(list(item_field(utf8())), R"([["red", "red red", null], null, ["blue"], ["red blue"]])");
   RecordBatch batch{schema({field("tags", (*column)->type), field("_rowid", uint64())}),
@@ -370,6 +385,8 @@ TEST(Inverted, reads_what_others_wrote) {
   auto& random = thread_random();
   for (bool legacy : {false, true}) {
     auto texts = random_texts(random, 0, 1500);
+    // A row of two texts, between which a partition was full.
+    if (!legacy) texts[1497].first = texts[1].first;
     TestIndex test, rewritten;
     write_elsewhere(test.folder, texts, legacy);
     auto index = open_inverted(test.folder);
@@ -382,6 +399,20 @@ TEST(Inverted, reads_what_others_wrote) {
     ASSERT_EQ(rewrite_inverted({&part, 1}, nullptr, rewritten.folder, {}).value(), !legacy);
     if (!legacy) expect_same(*open_inverted(rewritten.folder).value(), texts, random, 10);
   }
+}
+
+// Other files than the index claims to have must not be read beyond their end.
+TEST(Inverted, is_built_anew_where_positions_are_missing) {
+  TestIndex test;
+  ASSERT_TRUE(test.build(TestIndex::rows_of({{0, "bd df"}}), {}));
+  auto file = test.folder.create("metadata.tamber", {}).value();
+  file.add_schema_metadata("params", to_json({.with_position = true}));
+  file.add_schema_metadata("partitions", "[0]");
+  ASSERT_TRUE(file.finish());
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(0);
+  IndexPart part{open_inverted(test.folder).value(), std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
+  EXPECT_FALSE(rewrite_inverted({&part, 1}, nullptr, TestIndex().folder, {}).value());
 }
 
 TEST(Inverted, says_what_it_cannot_do) {

@@ -86,7 +86,9 @@ Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t
 
   // Some indexes store scores without the factor 2.2. One that is above the rarity of its token gives the others away.
   auto scores = TRY(column(lists, "_max_score", TypeId::Float32))->as<float>();
-  auto too_high = [&](size_t i) { return scores[i] > partition->statistics_.rarity(partition->counts_[i]) * 1.0001f; };
+  auto too_high = [&](size_t i) {
+    return scores[i] > stored_rarity(partition->rows_.size(), partition->counts_[i]) * 1.0001f;
+  };
   bool with_factor = false;
   for (size_t i = 0; i < scores.size() && !with_factor; ++i) with_factor = too_high(i);
   partition->score_factor_ = with_factor ? 1 : 2.2f;
@@ -135,7 +137,7 @@ float TextPartition::bound(uint32_t token, const TextStatistics& index, float ra
   // index, each word weighs more there.
   auto average = [](const TextStatistics& of) { return of.documents ? double(of.tokens) / of.documents : 0; };
   double longer = average(statistics_) > 0 ? std::max(1.0, average(index) / average(statistics_)) : 1;
-  return static_cast<float>(score_factor_ * longer * rarity / statistics_.rarity(counts_[token]));
+  return static_cast<float>(score_factor_ * longer * rarity / stored_rarity(statistics_.documents, counts_[token]));
 }
 
 Result<std::shared_ptr<const PostingList>> TextPartition::postings(uint32_t token) const {

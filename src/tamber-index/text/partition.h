@@ -61,6 +61,13 @@ class TextPartition {
 };
 using TextPartitionPtr = std::shared_ptr<const TextPartition>;
 
+// The rarity of a token as it went into the stored scores. Single numbers are rounded at each step, which makes up to a
+// tenth of it, or all, where nearly all documents have the token.
+inline float stored_rarity(uint64_t documents, uint64_t with_token) {
+  auto all = static_cast<float>(documents), n = static_cast<float>(with_token);
+  return std::log((all - n + 0.5f) / (n + 0.5f) + 1);
+}
+
 // All that it has, to be written again.
 TextSource source_of(TextPartitionPtr partition);
 

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/row_moves.h"
@@ -33,7 +34,7 @@ struct Documents {
     for (const auto& source : sources) {
       auto& of_source = numbers.emplace_back(source.rows.size(), kGone);
       for (size_t i = 0; i < source.rows.size(); ++i) {
-        if (source.rows[i] == kNoRow && !source.keeps_gone) continue;
+        if (source.rows[i] == kNoRow) continue;
         of_source[i] = static_cast<uint32_t>(rows.size());
         rows.push_back(source.rows[i]);
         lengths.push_back(source.lengths[i]);
@@ -65,9 +66,8 @@ class ListEncoder {
 
   Result<> add(const TokenPostings& list) {
     size_t count = list.documents.size();
-    auto all = static_cast<float>(documents_.rows.size()), with_token = static_cast<float>(count);
-    float average = static_cast<float>(documents_.num_tokens) / all;
-    float weight = std::log((all - with_token + 0.5f) / (with_token + 0.5f) + 1) * 2.2f;
+    float average = static_cast<float>(documents_.num_tokens) / static_cast<float>(documents_.rows.size());
+    float weight = stored_rarity(documents_.rows.size(), count) * 2.2f;
     float best = std::numeric_limits<float>::lowest();
     for (size_t i = 0; i < count; i += kPostingBlock) {
       auto some = std::span(list.documents).subspan(i, std::min(kPostingBlock, count - i));
@@ -259,6 +259,9 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
 
 Result<> write_text_index(std::vector<TextSource> sources, const TextParams& params, const IndexFolder& into) {
   uint64_t target = kTextPartitionMib.value() << 20;
+  if (sources.size() > 1)
+    log(LogLevel::Info, "tamber_index::scalar::inverted::merger", "merging {} partitions with target size {} MiB",
+        sources.size(), target >> 20);
   std::vector<uint64_t> ids;
   for (size_t begin = 0, end = 0; begin < sources.size(); begin = end) {
     // Documents and the texts of tokens have numbers of 32 bits in a partition.

@@ -46,7 +46,6 @@ struct TextSource {
   std::vector<uint32_t> counts;  // how many documents have a token, by its number
   // Of the tokens at the places [first, last) of the dictionary. Any thread may call this, and may have to wait.
   std::function<Result<TokenPostings>(size_t first, size_t last)> read;
-  bool keeps_gone = false;  // documents that are gone stay, and count in the scores of others
 };
 
 // Turns texts into postings. One thread at a time.

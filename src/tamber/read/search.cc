@@ -133,7 +133,11 @@ class RankNode final : public PlanNode {
         schema_(platform::schema({row_address_field(), std::holds_alternative<VectorQuery>(query_)
                                                            ? distance_field()
                                                            : field("_score", float32())})) {}
-  std::string describe() const override { return "IndexSearch: " + std::string(index_.parts[0].index->info.type); }
+  std::string describe() const override {
+    if (const auto* text = std::get_if<TextQuery>(&query_))
+      return (text->slop ? "PhraseQuery: query=" : "MatchQuery: query=") + text->words;
+    return "IndexSearch: " + std::string(index_.parts[0].index->info.type);
+  }
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {&allowed_, allowed_ ? size_t(1) : 0}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {

@@ -33,7 +33,8 @@ struct Compacted {
   Dataset dataset;  // the same version when there was nothing to do
   CompactionMetrics metrics;
 };
-// Changes no answer: rows keep their order within a group, and indexes follow them in the same version.
+// Changes no answer but for the scores of texts, in which deleted ones no longer count: rows keep their order within a
+// group, and indexes follow them in the same version.
 // kRetryableCommitConflict when others changed these fragments or their indexes meanwhile.
 Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& options = {});
 

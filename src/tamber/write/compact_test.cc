@@ -121,8 +121,8 @@ Answers answers(const Dataset& table) {
     answers[filter] = lines(Scanner{.dataset = table, .columns = {{"id"}}, .filter = filter}.stream());
   for (FtsQuery query : {FtsQuery{MatchQuery{"text", "mountain cloud"}}, FtsQuery{PhraseQuery{"text", "red stone"}}}) {
     Scanner scanner{.dataset = table, .columns = {{"id"}}, .text = query};
+    // The scores change: deleted texts no longer count.
     answers[query_text(query)] = lines(scanner.stream(), ",\"_score\"");
-    answers["~" + query_text(query)] = lines(scanner.stream());
   }
   for (auto& [column, codes, graph] : kVectors)
     for (bool filtered : {false, true}) {
