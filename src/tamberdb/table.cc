@@ -392,6 +392,14 @@ Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string
   return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); });
 }
 
+Result<> Table::add_columns(const ColumnFunction& function) {
+  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); });
+}
+
+Result<> Table::add_columns(const ArrowSchema& nulls) {
+  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, nulls); });
+}
+
 Result<> Table::alter_columns(const std::vector<ColumnChange>& changes) {
   return write([&](const Dataset& dataset) { return tamber::alter_columns(dataset, changes); });
 }

@@ -90,7 +90,10 @@ class Table {
 
   Result<> merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, const MergeInsertOptions& options);
 
+  // By SQL expressions, by a function of the program's, or null.
   Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
+  Result<> add_columns(const ColumnFunction& function);
+  Result<> add_columns(const ArrowSchema& nulls);
   Result<> alter_columns(const std::vector<ColumnChange>& changes);
   Result<> drop_columns(const std::vector<std::string>& columns);
 

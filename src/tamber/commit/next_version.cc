@@ -144,12 +144,7 @@ struct Builder {
 
   Result<> apply(const op::Project&) {
     fragments = *current->fragments;
-    auto ids = schema->field_ids();
-    std::unordered_set<int32_t> kept(ids.begin(), ids.end());
-    for (auto& fragment : fragments)
-      std::erase_if(fragment.files, [&](const DataFile& file) {
-        return std::ranges::none_of(file.fields, [&](int32_t id) { return kept.contains(id); });
-      });
+    drop_unread_files(fragments, *schema);
     keep_relevant_indices();
     return {};
   }
@@ -332,6 +327,15 @@ Result<RoaringBitmap> remap_fragments(const RoaringBitmap& covered, const std::v
     for (auto& fragment : group.new_fragments) result.insert(static_cast<uint32_t>(fragment.id));
   }
   return result;
+}
+
+void drop_unread_files(std::vector<Fragment>& fragments, const Schema& schema) {
+  auto ids = schema.field_ids();
+  std::unordered_set<int32_t> read(ids.begin(), ids.end());
+  for (Fragment& fragment : fragments)
+    std::erase_if(fragment.files, [&](const DataFile& file) {
+      return std::ranges::none_of(file.fields, [&](int32_t id) { return read.contains(id); });
+    });
 }
 
 bool covers_any(const IndexMetadata& index, const std::vector<uint32_t>& fields) {

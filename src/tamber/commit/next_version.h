@@ -26,6 +26,9 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
 // The fragments that an index covers after a compaction. A group must lie in it as a whole or not at all.
 Result<RoaringBitmap> remap_fragments(const RoaringBitmap& covered, const std::vector<op::Rewrite::Group>& groups);
 
+// Takes data files off the fragments that have no field of the schema any longer.
+void drop_unread_files(std::vector<Fragment>& fragments, const Schema& schema);
+
 // Whether an index covers one of these fields.
 bool covers_any(const IndexMetadata& index, const std::vector<uint32_t>& fields);
 // Takes fragments out of the indices whose columns were rewritten in them.

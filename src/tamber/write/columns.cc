@@ -2,12 +2,17 @@
 
 #include <fmt/format.h>
 
-#include "platform/engine/project.h"
-#include "platform/runtime/task.h"
+#include <set>
+
+#include "platform/arrow/compute.h"
+#include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
+#include "tamber-encoding/format.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/next_version.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/write/fragments.h"
 #include "tamber/write/updater.h"
 
 namespace tamber {
@@ -25,34 +30,98 @@ Result<> check_new_names(const Schema& schema, const std::vector<ArrowFieldPtr>&
   return {};
 }
 
+// Refuses what the table's files could not hold. Without any rows the first one to come would notice.
+Result<> check_storable(const Dataset& dataset, const Schema& columns) {
+  TRY(check_readable_by_others(columns));
+  FileVersion version = TRY(dataset.manifest()->data_format.file_version());
+  return TRY(find_format(version))->check_storable(columns);
+}
+
 // The schema with the new fields behind the old ones. Ids of columns that were dropped are still in data files and must
 // not come back.
 Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFieldPtr>& fields) {
-  Schema merged = TRY(dataset.schema()->merge(ArrowSchema{fields}));
+  ArrowSchema added{fields};
+  TRY(check_storable(dataset, TRY(Schema::from_arrow(added))));
+  Schema merged = TRY(dataset.schema()->merge(added));
   merged.assign_missing_ids(dataset.manifest()->max_field_id());
   TRY(validate_columns(merged));
   return std::make_shared<const Schema>(std::move(merged));
 }
 
-// Each fragment with one more data file, which holds the new columns.
-Result<std::vector<Fragment>> compute_columns(const Dataset& dataset, const std::vector<NamedExpression>& expressions,
-                                              const ArrowSchemaPtr& output, const std::vector<std::string>& inputs) {
+// Each fragment with one more data file, which holds what the function gives. The file has the fields of `written`, or
+// new ones.
+Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
+                                            SchemaPtr written = nullptr) {
+  // A value that can't be had may be the last of many.
+  struct NewFiles {
+    const Dataset& dataset;
+    std::vector<Fragment> unused = {};
+    ~NewFiles() { remove_files(*dataset.store(), dataset.base(), unused); }
+  } files{dataset};
   std::vector<Fragment> fragments;
-  SchemaPtr written;
   for (const FileFragment& fragment : dataset.fragments()) {
     // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
     if (TRY(fragment.count_rows()) == 0) continue;
-    Updater updater = TRY(Updater::open(fragment, {.columns = inputs, .write_schema = written}));
-    while (auto batch = TRY(updater.next())) {
-      RecordBatch values{output, batch->num_rows, {}};
-      for (const auto& [expression, name] : expressions)
-        values.columns.push_back(TRY(TRY(expression->evaluate(*batch)).expand(batch->num_rows)));
-      TRY(updater.update(values));
-    }
+    Updater updater = TRY(Updater::open(
+        fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
+    while (auto batch = TRY(updater.next()))
+      TRY(updater.update(TRY(project(TRY(function.values(*batch)), *function.columns))));
     fragments.push_back(TRY(updater.finish()));
+    files.unused.push_back({.files = {fragments.back().files.back()}});
     written = updater.write_schema();
   }
+  files.unused.clear();
   return fragments;
+}
+
+// The next rows of a stream, as many as are asked for.
+class RowReader {
+ public:
+  explicit RowReader(BatchStream& rows) : rows_(rows) {}
+
+  Result<RecordBatch> read(size_t count) {
+    std::vector<RecordBatch> parts;
+    while (count > 0) {
+      if (rest_.num_rows == 0) {
+        auto next = TRY(rows_.next());
+        if (!next) return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
+        rest_ = *std::move(next);
+      }
+      size_t taken = std::min(count, rest_.num_rows);
+      parts.push_back(rest_.slice(0, taken));
+      rest_ = rest_.slice(taken, rest_.num_rows - taken);
+      count -= taken;
+    }
+    return concat(rows_.schema(), parts);
+  }
+
+  Result<> expect_end() {
+    if (rest_.num_rows == 0 && !TRY(rows_.next())) return {};
+    return fail(kInvalidInput, "Stream produced more values than expected for dataset");
+  }
+
+ private:
+  BatchStream& rows_;
+  RecordBatch rest_;
+};
+
+// Whether a column may become one of another type: only within its kind.
+bool may_become(const DataType& from, const DataType& to) {
+  auto is_list = [](const DataType& type) { return type.id >= TypeId::List && type.id <= TypeId::FixedSizeList; };
+  if (is_list(from) && is_list(to)) return can_cast(from, to) && may_become(*from.item()->type, *to.item()->type);
+  constexpr bool (*kKinds[])(TypeId) = {[](TypeId id) { return id == TypeId::Boolean; },
+                                        is_integer,
+                                        is_floating,
+                                        is_decimal,
+                                        is_temporal,
+                                        is_text,
+                                        is_bytes};
+  return can_cast(from, to) && std::ranges::any_of(kKinds, [&](auto kind) { return kind(from.id) && kind(to.id); });
+}
+
+Result<Dataset> commit_columns(const Dataset& dataset, std::vector<Fragment> fragments, SchemaPtr schema) {
+  op::Merge operation{std::move(fragments), std::move(schema)};
+  return commit(dataset, {.read_version = dataset.version(), .operation = std::move(operation)});
 }
 
 Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
@@ -75,38 +144,66 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
                  value.args[0]->kind == Expression::Kind::Literal && value.args[0]->value->is_null(0);
   }
   std::vector<ArrowFieldPtr> fields;
-  op::Merge operation;
   if (only_nulls) {
     for (size_t i = 0; i < columns.size(); ++i) fields.push_back(field(columns[i].first, parsed[i]->type));
-    TRY(check_new_names(*dataset.schema(), fields));
-    operation.fragments = *dataset.manifest()->fragments;
-  } else {
-    // Only what the expressions read is read.
-    std::vector<std::string> inputs;
-    for (auto& expression : parsed) {
-      expression = TRY(planner.optimize(expression));
-      for (auto& path : referenced_columns(*expression)) inputs.push_back(path[0]);
-    }
-    std::ranges::sort(inputs);
-    inputs.erase(std::unique(inputs.begin(), inputs.end()), inputs.end());
-    ArrowSchemaPtr read = TRY(dataset.schema()->project(inputs)).to_arrow();
-    std::vector<NamedExpression> expressions;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      auto bound = TRY(bind_expression(parsed[i], *read));
-      fields.push_back(field(columns[i].first, bound->type(), bound->nullable()));
-      expressions.push_back({std::move(bound), columns[i].first});
-    }
-    TRY(check_new_names(*dataset.schema(), fields));
-    operation.fragments = TRY(compute_columns(dataset, expressions, schema(fields), inputs));
+    return add_columns(dataset, ArrowSchema{std::move(fields)});
   }
-  operation.schema = TRY(with_fields(dataset, fields));
-  return commit(dataset, {.read_version = dataset.version(), .operation = std::move(operation)});
+  // Only what the expressions read is read.
+  std::vector<std::string> inputs;
+  for (auto& expression : parsed) {
+    expression = TRY(planner.optimize(expression));
+    for (auto& path : referenced_columns(*expression)) inputs.push_back(path[0]);
+  }
+  std::ranges::sort(inputs);
+  inputs.erase(std::unique(inputs.begin(), inputs.end()), inputs.end());
+  ArrowSchemaPtr read = TRY(dataset.schema()->project(inputs)).to_arrow();
+  std::vector<BoundExpressionPtr> expressions;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    expressions.push_back(TRY(bind_expression(parsed[i], *read)));
+    fields.push_back(field(columns[i].first, expressions[i]->type(), expressions[i]->nullable()));
+  }
+  ArrowSchemaPtr output = schema(std::move(fields));
+  auto values = [&](const RecordBatch& rows) -> Result<RecordBatch> {
+    RecordBatch computed{output, rows.num_rows, {}};
+    for (const auto& expression : expressions)
+      computed.columns.push_back(TRY(TRY(expression->evaluate(rows)).expand(rows.num_rows)));
+    return computed;
+  };
+  return add_columns(dataset, ColumnFunction{output, values, std::move(inputs)});
+}
+
+Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls) {
+  TRY(check_new_names(*dataset.schema(), nulls.fields));
+  Schema added = TRY(Schema::from_arrow(nulls));
+  if (!std::ranges::all_of(added.all_fields(), &Field::nullable))
+    return fail(kInvalidInput, "All-null columns must be nullable.");
+  if (TRY(dataset.manifest()->data_format.file_version()) == FileVersion::Legacy)
+    return fail(kNotSupported, "Cannot add all-null columns to legacy dataset version.");
+  return commit_columns(dataset, *dataset.manifest()->fragments, TRY(with_fields(dataset, nulls.fields)));
+}
+
+Result<Dataset> add_columns(const Dataset& dataset, const ColumnFunction& function) {
+  TRY(check_new_names(*dataset.schema(), function.columns->fields));
+  SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
+  return commit_columns(dataset, TRY(write_columns(dataset, function)), std::move(schema));
+}
+
+Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
+  TRY(check_new_names(*dataset.schema(), values.schema()->fields));
+  SchemaPtr schema = TRY(with_fields(dataset, values.schema()->fields));
+  RowReader reader(values);
+  auto next = [&](const RecordBatch& rows) { return reader.read(rows.num_rows); };
+  auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}));
+  TRY(reader.expect_end());
+  return commit_columns(dataset, std::move(fragments), std::move(schema));
 }
 
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes) {
-  Schema changed = *dataset.schema();
+  const Schema& table = *dataset.schema();
+  Schema changed = table;
+  std::set<int32_t> retyped;  // the columns that have them
   for (const ColumnChange& change : changes) {
-    const Field* field = dataset.schema()->field(change.path);
+    const Field* field = table.field(change.path);
     if (!field) return fail(kInvalidInput, fmt::format("Column \"{}\" does not exist in the dataset", change.path));
     if (field->storage_class != StorageClass::Default)
       return fail(kNotSupported,
@@ -117,8 +214,39 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
     Field& target = *changed.field(field->id);
     if (change.new_name) target.name = *change.new_name;
     if (change.nullable) target.nullable = *change.nullable;
+    if (!change.type) continue;
+    if (!may_become(*field->type(), *change.type))
+      return fail(kInvalidInput, fmt::format("Cannot cast column \"{}\" from {} to {}", change.path,
+                                             field->type()->display(), change.type->display()));
+    target = TRY(Field::from_arrow(*target.to_arrow()->with_type(change.type)));
+    target.id = field->id;
+    retyped.insert(table.path_to(field->id)[0]->id);
   }
-  return commit_schema(dataset, std::move(changed));
+  if (retyped.empty()) return commit_schema(dataset, std::move(changed));
+
+  // A column is in one file as a whole, and under new ids: nobody takes the old values for new ones.
+  Schema written;
+  std::vector<std::string> reads;
+  int32_t next_id = dataset.manifest()->max_field_id() + 1;
+  for (size_t i = 0; i < table.fields.size(); ++i) {
+    if (!retyped.contains(table.fields[i].id)) continue;
+    reads.push_back(table.fields[i].name);
+    changed.fields[i].reset_ids();
+    changed.fields[i].assign_ids(-1, next_id);
+    written.fields.push_back(changed.fields[i]);
+  }
+  TRY(validate_columns(changed));
+  TRY(check_storable(dataset, written));
+  ColumnFunction casts{written.to_arrow(), {}, std::move(reads)};
+  casts.values = [&](const RecordBatch& rows) -> Result<RecordBatch> {
+    RecordBatch values{casts.columns, rows.num_rows, {}};
+    for (size_t i = 0; i < rows.columns.size(); ++i)
+      values.columns.push_back(TRY(cast(rows.columns[i], casts.columns->fields[i]->type)));
+    return values;
+  };
+  auto fragments = TRY(write_columns(dataset, casts, std::make_shared<const Schema>(std::move(written))));
+  drop_unread_files(fragments, changed);
+  return commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed)));
 }
 
 Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string> paths) {

@@ -1,6 +1,8 @@
 // Changing the columns of a table.
 #pragma once
 
+#include <functional>
+
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
@@ -8,11 +10,28 @@ namespace tamber {
 // New columns, each a name and an SQL expression over the old ones. A typed null, "CAST(NULL AS INT)", for all of them
 // writes nothing but the new schema.
 Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns);
+// Null in every row, which takes no file.
+Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls);
+
+// New columns that a program computes.
+struct ColumnFunction {
+  ArrowSchemaPtr columns;
+  // Their values for some rows of the table, in the same order. Called by one thread.
+  std::function<Result<RecordBatch>(const RecordBatch& rows)> values;
+  std::optional<std::vector<std::string>> reads = {};  // what it needs of the rows, dotted paths; all when not given
+  std::optional<uint32_t> batch_size = {};
+};
+Result<Dataset> add_columns(const Dataset& dataset, const ColumnFunction& function);
+// The same from a stream that has a row for each of the table's, in their order.
+Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values);
 
 struct ColumnChange {
   std::string path;  // dotted
   std::optional<std::string> new_name = {};
   std::optional<bool> nullable = {};  // only a column that may not be null can change
+  // Another of its kind: integers stay integers, texts texts, lists lists. Writes the column anew, for a member the
+  // whole of it, and drops its indexes. A value that does not fit fails the change.
+  TypePtr type = nullptr;
 };
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes);
 

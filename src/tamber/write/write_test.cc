@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+#include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
@@ -224,6 +225,55 @@ TEST(Columns, AreComputedForEveryRow) {
             R"([{"id":1,"double":2},{"id":3,"double":6},{"id":2,"double":0}])");
 }
 
+TEST(Columns, MayComeFromTheProgram) {
+  auto table = [] { return delete_rows(make_table(), "id IN (0, 4, 5)").value(); };
+  auto added = schema({field("n", int64())});
+  ColumnFunction count{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+                         EXPECT_EQ(rows.schema->fields.size(), 1u);
+                         return RecordBatch{added, rows.num_rows, {TRY(cast(rows.columns[0], int64()))}};
+                       }};
+  count.reads = {{"id"}};
+  EXPECT_EQ(read(add_columns(table(), count), {{"id", "n"}}), R"([{"id":1,"n":1},{"id":2,"n":2},{"id":3,"n":3}])");
+
+  auto from_stream = [&](std::vector<std::string> batches) {
+    std::vector<RecordBatch> rows;
+    for (auto& json : batches) rows.push_back(parse_batch(added, json).value());
+    return add_columns(table(), *stream_of(added, rows));
+  };
+  EXPECT_EQ(read(from_stream({R"([{"n":7}])", "[]", R"([{"n":8},{"n":9}])"}), {{"id", "n"}}),
+            R"([{"id":1,"n":7},{"id":2,"n":8},{"id":3,"n":9}])");
+  expect_refused(from_stream({R"([{"n":7},{"n":8}])"}), "Stream ended before producing values for all rows in dataset");
+  expect_refused(from_stream({R"([{"n":7},{"n":8},{"n":9},{"n":0}])"}),
+                 "Stream produced more values than expected for dataset");
+
+  EXPECT_EQ(read(add_columns(table(), *added), {{"n"}}), R"([{"n":null},{"n":null},{"n":null}])");
+  expect_refused(add_columns(table(), *schema({field("n", int64(), false)})), "All-null columns must be nullable.");
+}
+
+TEST(Columns, TakeAnotherTypeOfTheirKind) {
+  for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1}) {
+    auto stream = stream_of(columns(), {parse_batch(columns(), R"([{"id":1,"s":"a","p":{"x":2,"y":3}},
+                                                                   {"id":4,"s":"b","p":{"x":5,"y":300}}])")
+                                            .value()});
+    Dataset table = insert("memory:///table", *stream, {.mode = WriteMode::Overwrite, .version = version}).value();
+    table = delete_rows(table, "id = 1").value();
+    const ColumnChange changes[] = {
+        {"p.y", "z", {}, int16()}, {"id", {}, true, uint64()}, {"s", {}, {}, large_utf8()}, {"p.x", "x2"}};
+    Dataset changed = alter_columns(table, changes).value();
+    EXPECT_EQ(read(changed), R"([{"id":4,"s":"b","p":{"x2":5,"z":300}}])") << to_text(version);
+    EXPECT_EQ(*changed.schema()->to_arrow(),
+              *schema({field("id", uint64()), field("s", large_utf8()),
+                       field("p", struct_type({field("x2", int32()), field("z", int16())}))}));
+    EXPECT_EQ(read(add(changed, schema({field("id", uint64())}), R"([{"id":18446744073709551615}])"), {{"id"}}),
+              R"([{"id":4},{"id":18446744073709551615}])");
+    const ColumnChange narrow{"p.z", {}, {}, int8()};
+    expect_refused(alter_columns(changed, {&narrow, 1}), "300");
+    // A file whose columns all changed is no longer the table's.
+    Dataset other = drop_columns(changed, std::vector<std::string>{"p"}).value();
+    EXPECT_EQ(other.fragments()[0].record().files.size(), 1u);
+  }
+}
+
 TEST(Columns, KeepTheirValuesThroughNewNames) {
   Dataset table = delete_rows(make_table(), "id > 1").value();
   const ColumnChange swap[] = {{"id", "s"}, {"s", "id"}, {"p.x", "z"}};
@@ -252,6 +302,9 @@ TEST(Columns, RefuseWhatWouldHideOthers) {
       {{"p.x", "y"}, "Duplicate field name"},
       {{"s", "a.b"}, "cannot contain `.`"},
       {{"s", "_rowid"}, "_rowid"},
+      {{"s", {}, {}, int32()}, R"(Cannot cast column "s" from Utf8 to Int32)"},
+      {{"id", {}, {}, float64()}, R"(Cannot cast column "id" from Int32 to Float64)"},
+      {{"p", {}, {}, struct_type({field("x", int32()), field("y", int32())})}, R"(Cannot cast column "p")"},
   };
   for (auto& [change, text] : changes) expect_refused(alter_columns(table, {&change, 1}), text);
   const Refused<Values> added[] = {
