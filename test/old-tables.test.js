@@ -1,7 +1,7 @@
 'use strict';
 
 const assert = require('node:assert/strict');
-const { readFileSync, readdirSync } = require('node:fs');
+const { cpSync, readFileSync, readdirSync, writeFileSync } = require('node:fs');
 const { join } = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
@@ -109,4 +109,27 @@ test('files of version 0.x have the bytes that others read', async (t) => {
   await tamber.tableCompactFiles.call(table, { maxRowsPerGroup: 400 });
   const compacted = readdirSync(join(directory, 't.tamber', 'data')).find((other) => other !== name);
   assert.deepEqual(new OldFile(readFileSync(join(directory, 't.tamber', 'data', compacted))).offsets, [0, 400, 800, 1003]);
+});
+
+test('files without a schema of their own keep their columns apart', async (t) => {
+  const directory = temporaryDirectory(t);
+  const database = await tamber.databaseNew(join(directory, '0'), old('legacy'));
+  await createTable(database, 't', [{ a: 1, b: 10, c: 100 }, { a: 2, b: 20, c: 200 }]);
+  const data = join(directory, '0', 't.tamber', 'data');
+  const file = join(data, readdirSync(data)[0]);
+  const bytes = readFileSync(file);
+  bytes[Number(bytes.readBigUInt64LE(bytes.length - 16)) + 4] = 4 << 3;  // where the schema lies becomes a field unknown
+  writeFileSync(file, bytes);
+
+  const merges = [['a', [{ a: 2, b: 21 }]], ['c', [{ c: 200, a: 3 }]]];
+  const expected = [[1, 10, 100], [2, 20, 200]];
+  for (const [i, [key, rows]] of merges.entries()) {
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(join(directory, `${i}`), []), 't');
+    await tamber.tableMergeInsert.call(table, key, true, null, false, false, null, ipc(rows));
+    expected[1] = i ? [3, 21, 200] : [2, 21, 200];
+    // Elsewhere nothing is known of the file yet.
+    cpSync(join(directory, `${i}`), join(directory, `${i + 1}`), { recursive: true });
+    const copy = await tamber.databaseOpenTable.call(await tamber.databaseNew(join(directory, `${i + 1}`), []), 't');
+    for (const each of [table, copy]) assert.deepEqual((await search(each)).map(Object.values), expected);
+  }
 });

@@ -32,6 +32,12 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
   return stored;
 }
 
+// The fields that a file of version 0.x was written with. Where some of them are elsewhere by now, its record keeps the
+// ids as they were in the place of columns.
+const std::vector<int32_t>& first_fields(const DataFile& file) {
+  return file.column_indices.empty() ? file.fields : file.column_indices;
+}
+
 // Where a file has the fields that its record names. Those of version 0.x record no columns: these are the file's own
 // fields in the order of their ids, some of which the table may call otherwise by now, or have elsewhere.
 Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata& metadata) {
@@ -40,13 +46,13 @@ Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata
     return fail(
         kCorruptFile, file.path,
         fmt::format("it has {} fields, and its table names {}", metadata.column_sizes.size(), file.fields.size()));
-  std::vector<int32_t> own = metadata.schema.field_ids(), named = file.fields, columns;
+  const std::vector<int32_t>& first = first_fields(file);
+  std::vector<int32_t> own = metadata.schema.field_ids(), named = first, columns;
   std::ranges::sort(own);
   std::ranges::sort(named);
-  for (size_t i = 0; i < named.size(); ++i) {
-    bool same = own.empty() || own == named;
-    columns.push_back(static_cast<int32_t>(same ? std::ranges::lower_bound(named, file.fields[i]) - named.begin() : i));
-  }
+  bool same = own.empty() ? !named.empty() && named[0] >= 0 : own == named;
+  for (size_t i = 0; i < first.size(); ++i)
+    columns.push_back(static_cast<int32_t>(same ? std::ranges::lower_bound(named, first[i]) - named.begin() : i));
   return columns;
 }
 
@@ -71,7 +77,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
-    metadata = TRY(FileReader::open(scheduled, file.fields)).metadata();
+    metadata = TRY(FileReader::open(scheduled, first_fields(file))).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
   if (metadata->version == FileVersion::Legacy && version != metadata->version)

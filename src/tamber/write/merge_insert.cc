@@ -322,9 +322,13 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
   }
   Fragment record = TRY(updater.finish());
   const auto& fields = record.files.back().fields;
-  for (size_t i = 0; i + 1 < record.files.size(); ++i)
+  for (DataFile& file : std::span(record.files).first(record.files.size() - 1)) {
+    std::vector<int32_t> before = file.fields;
     std::ranges::replace_if(
-        record.files[i].fields, [&](int32_t id) { return std::ranges::find(fields, id) != fields.end(); }, kElsewhere);
+        file.fields, [&](int32_t id) { return std::ranges::find(fields, id) != fields.end(); }, kElsewhere);
+    // Files of version 0.x have no columns to record. But some have nothing else either that tells where their pages lie.
+    if (file.column_indices.empty() && file.fields != before) file.column_indices = std::move(before);
+  }
   return record;
 }
 
