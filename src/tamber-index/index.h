@@ -45,6 +45,11 @@ class Index {
 using IndexPtr = std::shared_ptr<const Index>;
 inline size_t memory_size(const Index& index) { return index.info.memory; }
 
+// Says what was done for an execution: "indices_loaded", "parts_loaded" of them, and "index_comparisons".
+inline void count(const std::shared_ptr<Counters>& counters, std::string_view what, uint64_t number) {
+  if (counters && number) counters->add(what, number);
+}
+
 struct IndexPart {
   IndexPtr index;
   RowMovesPtr moves;

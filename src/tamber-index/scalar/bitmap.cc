@@ -28,14 +28,15 @@ class BitmapIndex final : public Index {
 
   TypePtr type() const { return projection_.arrow->fields[0]->type; }
 
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext&) const override {
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+                                           const TaskContext& context) const override {
     using Kind = IndexQuery::Kind;
-    if (query.kind == Kind::IsNull) return find(0, nulls_, most);
-    if (query.kind == Kind::HasAny) return find({.kind = Kind::In, .values = query.values}, most, {});
+    if (query.kind == Kind::IsNull) return find(0, nulls_, most, context);
+    if (query.kind == Kind::HasAny) return find({.kind = Kind::In, .values = query.values}, most, context);
     if (query.kind == Kind::HasAll) {
       std::optional<RowIdTreeMap> all;
       for (size_t i = 0; i < query.values->length; ++i) {
-        auto rows = TRY(find({.kind = Kind::In, .values = query.values->slice(i, 1)}, UINT64_MAX, {}));
+        auto rows = TRY(find({.kind = Kind::In, .values = query.values->slice(i, 1)}, UINT64_MAX, context));
         if (all) *rows &= *all;
         all = std::move(rows);
       }
@@ -46,7 +47,7 @@ class BitmapIndex final : public Index {
     RowIdTreeMap found;
     for (const KeyRanges::Range& range : keys.ranges) {
       auto [begin, end] = search.find(range);
-      auto rows = TRY(find(begin, end, most));
+      auto rows = TRY(find(begin, end, most, context));
       if (!rows) return std::nullopt;
       found |= *rows;
       if (found.size().value_or(0) > most) return std::nullopt;
@@ -97,7 +98,8 @@ class BitmapIndex final : public Index {
   };
 
   // The rows of the values at these places of the order.
-  Result<std::optional<RowIdTreeMap>> find(size_t begin, size_t end, uint64_t most) const {
+  Result<std::optional<RowIdTreeMap>> find(size_t begin, size_t end, uint64_t most, const TaskContext& context) const {
+    count(context.counters, "index_comparisons", std::max<size_t>(end - begin, 1));
     RowIdTreeMap found;
     for (size_t i = begin; i < end; ++i) {
       found |= *TRY(set(i));

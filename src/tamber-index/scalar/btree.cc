@@ -58,7 +58,7 @@ class BTree final : public Index {
       if (lookup_.nulls > most) return std::nullopt;
       std::vector<uint32_t> wanted;
       for (uint64_t row = 0; row < lookup_.nulls; row += lookup_.page_rows) wanted.push_back(row / lookup_.page_rows);
-      for (auto& page : TRY(load(wanted, context))) add(*page, 0, page->nulls);
+      for (auto& page : TRY(load(wanted, context.counters))) add(*page, 0, page->nulls);
       return RowIdTreeMap(found);
     }
 
@@ -82,7 +82,7 @@ class BTree final : public Index {
         ranges.back().end = i + 1;
       }
     }
-    auto pages = TRY(load(wanted, context));
+    auto pages = TRY(load(wanted, context.counters));
     for (size_t i = 0; i < pages.size(); ++i) {
       auto search = TRY(KeySearch::make(*pages[i]->keys, pages[i]->nulls, *keys.bounds));
       for (uint64_t range = ranges[i].begin; range < ranges[i].end; ++range) {
@@ -131,16 +131,21 @@ class BTree final : public Index {
     RowMovesPtr moves_;
   };
 
-  Result<std::vector<std::shared_ptr<const Page>>> load(std::span<const uint32_t> wanted, const TaskContext&) const {
+  Result<std::vector<std::shared_ptr<const Page>>> load(std::span<const uint32_t> wanted,
+                                                        const std::shared_ptr<Counters>& counters) const {
     std::vector<std::shared_ptr<const Page>> pages(wanted.size());
     std::vector<size_t> missing;
     for (size_t i = 0; i < wanted.size(); ++i) {
       pages[i] = folder_.cache.get<Page>(std::to_string(wanted[i]));
       if (!pages[i]) missing.push_back(i);
     }
+    count(counters, "parts_loaded", missing.size());
     auto loaded = TRY(
         load_all(missing.size(), folder_.store->traits().at_once, [&](size_t i) { return load(wanted[missing[i]]); }));
     for (size_t i = 0; i < missing.size(); ++i) pages[missing[i]] = std::move(loaded[i]);
+    uint64_t rows = 0;
+    for (auto& page : pages) rows += page->rows->length;
+    count(counters, "index_comparisons", rows);
     return pages;
   }
 

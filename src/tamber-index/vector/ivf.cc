@@ -159,6 +159,7 @@ struct Search {
   ScorerPtr scorer;
   VectorQuery query;
   RowSet allowed;
+  std::shared_ptr<Counters> counters;
   ArrowSchemaPtr schema = platform::schema({row_id_field(), field("_distance", float32())});
 
   // Where few rows are allowed, a graph leads mostly to others, and comparing all is faster.
@@ -175,6 +176,7 @@ struct Search {
     float distances[kRows];
     NearestRows nearest(query.count, query.range, allowed.get());
     for (const Probe& probe : probes) {
+      if (!probe.partition) count(counters, "parts_loaded", 1);
       auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));
       auto row_ids = partition->row_ids.as<uint64_t>();
       // A graph leads to the nearest, which may all be too near.
@@ -190,6 +192,7 @@ struct Search {
           continue;
         }
       }
+      count(counters, "index_comparisons", row_ids.size());
       for (size_t at = 0; at < row_ids.size(); at += kRows) {
         size_t count = std::min(kRows, row_ids.size() - at);
         scorer->range(partition->codes, at, count, distances);
@@ -233,7 +236,7 @@ class SearchTasks final : public BatchTasks {
   size_t at_ = 0;
 };
 
-Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, const TaskContext&) const {
+Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, const TaskContext& context) const {
   const auto* query = std::get_if<VectorQuery>(&asked);
   if (!query) return fail(kNotSupported, "a vector index does not rank texts");
   const VectorModel& model = files_.model;
@@ -261,7 +264,8 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
   std::ranges::partial_sort(partitions, partitions.begin() + end, [&](uint32_t x, uint32_t y) {
     return distances[x] < distances[y] || (std::isnan(distances[y]) && !std::isnan(distances[x]));
   });
-  auto search = std::make_shared<Search>(this, TRY(model.quantizer->scorer(*vector)), *query, std::move(allowed));
+  auto search = std::make_shared<Search>(this, TRY(model.quantizer->scorer(*vector)), *query, std::move(allowed),
+                                         context.counters);
   search->query.count = std::min(query->count, files_.num_rows());
   if (search->query.count == 0) begin = end;
   return std::make_unique<SearchTasks>(std::move(search),

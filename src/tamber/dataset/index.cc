@@ -125,12 +125,14 @@ RoaringBitmap fragment_ids(const Dataset& dataset) {
   return RoaringBitmap(ids);
 }
 
-Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments) {
+Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments,
+                            const std::shared_ptr<Counters>& counters) {
   IndexFolder folder = index_folder(dataset, record.uuid);
   IndexPtr open = folder.cache.get<Index>("open");
   if (!open) {
     open = TRY(kind_of(dataset, record)->open(folder));
     folder.cache.put<Index>("open", open);
+    count(counters, "indices_loaded", 1);
   }
   RowSet live = TRY(live_rows(dataset, record.uuid, fragments));
   RowIdIndexPtr ids = TRY(load_row_ids(dataset));
@@ -139,7 +141,8 @@ Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record,
   return IndexPart{std::move(open), std::make_shared<const RowMoves>(std::move(moves))};
 }
 
-Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
+Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
+                              const std::shared_ptr<Counters>& counters) {
   RoaringBitmap left = fragment_ids(dataset);
   TableIndex index;
   bool any = false;
@@ -155,7 +158,7 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name) {
     fragments &= left;
     left -= fragments;
     index.fragments |= fragments;
-    index.parts.push_back(TRY(open_part(dataset, record, fragments)));
+    index.parts.push_back(TRY(open_part(dataset, record, fragments, counters)));
   }
   if (!any) return fail(kIndexNotFound, fmt::format("name={}", name));
   if (!index.kind)

@@ -19,7 +19,8 @@ struct TableIndex {
 
 // All records of a name are one index, the later ones for rows that were added later; those that are not known here
 // have no rows. kIndexNotFound when there is none.
-Result<TableIndex> open_index(const Dataset& dataset, std::string_view name);
+Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
+                              const std::shared_ptr<Counters>& counters = nullptr);
 
 // Null for what is no index of rows, and for layouts newer than this library.
 const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
@@ -30,7 +31,8 @@ bool has_newer_layout(const Dataset& dataset, const IndexMetadata& record);
 void warn_once(const Dataset& dataset, const std::string& text);
 
 // What one record describes, of a kind that is known. Of its rows those count that are in these fragments.
-Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments);
+Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments,
+                            const std::shared_ptr<Counters>& counters = nullptr);
 // All fragments of a version.
 RoaringBitmap fragment_ids(const Dataset& dataset);
 

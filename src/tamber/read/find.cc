@@ -178,7 +178,7 @@ class Finder {
   const TableIndex* open(const std::string& name) {
     auto [at, is_new] = open_.try_emplace(name);
     if (is_new) {
-      auto opened = open_index(dataset_, name);
+      auto opened = open_index(dataset_, name, context_.counters);
       if (opened)
         at->second = *std::move(opened);
       else

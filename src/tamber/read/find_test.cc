@@ -338,6 +338,25 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
   EXPECT_GT(useful, 30);
 }
 
+TEST(FindRows, SaysWhatItTook) {
+  Random random{std::mt19937(1)};
+  Model model;
+  model.add(random);
+  Dataset table = create_index(*model.table, {.column = "i"}).value();
+  table = create_index(table, {.column = "s", .kind = "Bitmap"}).value();
+  auto counted = [&](std::string_view filter) {
+    TaskContext context{.counters = std::make_shared<Counters>()};
+    auto condition = Planner(table.schema()->to_arrow()).parse_filter(filter, TrailingText::Refuse).value();
+    EXPECT_TRUE(find_rows(table, simplify(condition, *table.schema()->to_arrow()).value(), UINT64_MAX, context));
+    std::string text;
+    for (auto& [name, value] : context.counters->values()) text += fmt::format("{}={} ", name, value);
+    return text;
+  };
+  EXPECT_EQ(counted("i = 3"), "index_comparisons=80 indices_loaded=1 parts_loaded=1 ");
+  EXPECT_EQ(counted("i = 4"), "index_comparisons=80 ");
+  EXPECT_EQ(counted("s IN ('a', 'b')"), "index_comparisons=2 indices_loaded=1 ");
+}
+
 // Row ids and addresses need no index.
 TEST(FindRows, KnowsTheRowsThatAConditionNames) {
   Random random{std::mt19937(1)};
