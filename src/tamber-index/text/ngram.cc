@@ -321,6 +321,8 @@ std::optional<IndexQuery> ngram_query(const Expression& condition, const DataTyp
 }
 
 Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& context) {
+  if (!is_text(rows.rows->schema()->fields[0]->type->id))
+    return fail(kInvalidInput, "NGram index can only be created on Utf8/LargeUtf8 type columns");
   std::optional<ScratchFolder> scratch;
   return write_grams(TRY(gather(rows, context, scratch)), rows.num_rows, into);
 }

@@ -22,7 +22,7 @@ namespace {
 // build within 1 GiB.
 constexpr size_t kBuildMemory = size_t(160) << 20;
 
-// One row of each of `count` equal stretches of the table. Deleted rows and nulls are missing.
+// So many values from all over the table, none of them null, or as many as there are.
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
   Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
   std::vector<std::pair<uint64_t, uint64_t>> fragments;  // the number of rows before each, and its id
@@ -32,18 +32,34 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
     total += TRY(fragment.physical_rows());
   }
   count = std::min(count, total);
-  std::vector<uint64_t> addresses;
-  for (uint64_t i = 0, at = 0; i < count; ++i) {
-    auto begin = static_cast<uint64_t>(static_cast<double>(total) / count * i);
-    uint64_t end = i + 1 == count ? total : static_cast<uint64_t>(static_cast<double>(total) / count * (i + 1));
-    uint64_t row = begin + random_below(end - begin);
-    while (at + 1 < fragments.size() && fragments[at + 1].first <= row) ++at;
-    addresses.push_back(row_address(fragments[at].second, row - fragments[at].first));
+
+  // What is there in one row of each of so many equal stretches.
+  auto sample = [&](uint64_t stretches) -> Result<ArrayPtr> {
+    std::vector<ArrayPtr> parts;
+    for (uint64_t i = 0, at = 0; parts.empty() || i < stretches;) {
+      std::vector<uint64_t> addresses;
+      for (; i < stretches && addresses.size() < count; ++i) {
+        auto begin = static_cast<uint64_t>(static_cast<double>(total) / stretches * i);
+        uint64_t end =
+            i + 1 == stretches ? total : static_cast<uint64_t>(static_cast<double>(total) / stretches * (i + 1));
+        uint64_t row = begin + random_below(end - begin);
+        while (at + 1 < fragments.size() && fragments[at + 1].first <= row) ++at;
+        addresses.push_back(row_address(fragments[at].second, row - fragments[at].first));
+      }
+      RecordBatch rows = TRY(take_rows(dataset, addresses, projection));
+      ArrayPtr values = rows.columns[0];
+      for (size_t step = 1; step < column.size(); ++step) values = values->children[0];
+      parts.push_back(TRY(filter(*values, is_not_null({values}).array->bits)));
+    }
+    return concat(parts);
+  };
+  // Where most rows are null or deleted, it takes more of them.
+  for (uint64_t stretches = count;;) {
+    ArrayPtr values = TRY(sample(stretches));
+    if (values->length >= count / 2 || stretches == total) return values;
+    double needed = static_cast<double>(stretches) * count / std::max<size_t>(values->length, 1);
+    stretches = needed < total ? static_cast<uint64_t>(needed) : total;
   }
-  RecordBatch rows = TRY(take_rows(dataset, addresses, projection));
-  ArrayPtr values = rows.columns[0];
-  for (size_t i = 1; i < column.size(); ++i) values = values->children[0];
-  return filter(*values, is_not_null({values}).array->bits);
 }
 
 // A column of some fragments, which need not be in the version yet.
@@ -305,11 +321,11 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   for (const IndexMetadata& other : *dataset.indices()) {
     if (other.name != name) continue;
     if (other.fields != std::vector{field->id})
-      return fail(kIndexError, fmt::format("Index name '{}' already exists with different fields, please specify a "
+      return fail(kIndexError, fmt::format("Index name '{} already exists with different fields, please specify a "
                                            "different name",
                                            name));
     if (!request.replace)
-      return fail(kIndexError, fmt::format("Index name '{}' already exists, please specify a different name or use "
+      return fail(kIndexError, fmt::format("Index name '{} already exists, please specify a different name or use "
                                            "replace=True",
                                            name));
   }

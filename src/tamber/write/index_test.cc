@@ -1,5 +1,6 @@
 #include "tamber/write/index.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
@@ -53,6 +54,8 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
       {{.column = "id"}, "already exists, please specify a different name"},
       {{.column = "p.x", .name = "id_idx", .replace = true}, "already exists with different fields"},
       {{.column = "no"}, "column 'no' does not exist"},
+      {{.column = "id", .kind = "NGram", .name = "n"},
+       "NGram index can only be created on Utf8/LargeUtf8 type columns"},
       {{.column = "v"}, "A scalar index can only be created on a non-nested field."},
   };
   for (auto& [request, text] : refused) {
@@ -113,6 +116,19 @@ TEST(TableIndex, IsToldWhereRowsBelong) {
   EXPECT_EQ(**found, (std::unordered_map<uint64_t, uint32_t>{{7, 1}, {8, 0}}));
   EXPECT_EQ(read(schema({field("row_id", uint64())}), R"([{"row_id":7}])").error().message(),
             "malformed partition file: missing partition column");
+}
+
+// A vector index learns from as many vectors as it needs, however rare they are.
+TEST(TableIndex, LearnsFromTheRowsThatHaveValues) {
+  auto columns = schema({field("v", fixed_size_list(item_field(float32()), 2))});
+  std::string rows;
+  for (int i = 0; i < 60'000; ++i)
+    rows += fmt::format("{}{{\"v\":{}}}", i ? "," : "[", i % 1000 ? "null" : fmt::format("[{},1]", i / 1000));
+  auto stream = stream_of(columns, {parse_batch(columns, rows + "]").value()});
+  Dataset table = insert("memory:///rare", *stream, {}).value();
+  VectorParams params{.codes = VectorParams::Codes::Flat, .partitions = 40, .sample_rate = 2};
+  auto indexed = create_index(table, {.column = "v", .kind = "Vector", .params = params});
+  EXPECT_TRUE(indexed) << indexed.error().display();
 }
 
 // Neither what is damaged nor what a newer program made keeps a table from being tidied up.
