@@ -196,6 +196,17 @@ TEST_P(StoredVersions, AreFoundAmongOtherFiles) {
   }
 }
 
+// Another program may have broken off while it gave them new names.
+TEST_P(StoredVersions, MayHaveNamesOfBothSchemes) {
+  for (uint64_t renamed : {1, 2, 3}) {
+    for (uint64_t version : {1, 2, 3})
+      ASSERT_TRUE(*publish(version, version == renamed ? NamingScheme::V2 : NamingScheme::V1));
+    EXPECT_EQ(versions_.latest()->version, 3u) << renamed;
+    EXPECT_EQ(versions_.list(2)->size(), 2u) << renamed;
+    ASSERT_TRUE(store_->remove_directory(base_));
+  }
+}
+
 TEST_P(StoredVersions, HaveOnePublisherEach) {
   constexpr int kWriters = 8;
   for (uint64_t version = 1; version <= 20; ++version) {

@@ -16,6 +16,10 @@ constexpr std::string_view kSuffix = ".manifest";
 
 constexpr std::string_view kTarget = "tamber_table::io::commit::external_manifest";
 
+// So many objects come with one answer. Where programs have broken off while they gave all versions names of the other
+// scheme, that one shows both.
+constexpr size_t kPage = 1000;
+
 StorePath versions_folder(const StorePath& base) { return base.child("_versions"); }
 
 ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
@@ -90,11 +94,17 @@ Result<ManifestLocation> Versions::latest_in_store() const {
   auto changed = last_change();
   std::optional<ManifestLocation> latest;
   if (store_->traits().lists_in_order) {
+    size_t seen = 0;
+    bool mixed = false;
     TRY(store_->list(folder, [&](const ObjectInfo& info) {
       auto name = parse_manifest_name(info.path.name());
+      mixed |= name && latest && name->scheme != latest->scheme;
       if (name && (!latest || name->version > latest->version)) latest = location_of(info, *name);
-      return !latest || latest->scheme == NamingScheme::V1;  // the first V2 name is the newest
+      return ++seen % kPage != 0 || !latest || latest->scheme == NamingScheme::V1;  // the first V2 name is the newest
     }));
+    if (mixed)
+      log_warning("tamber_table::io::commit",
+                  "Found V1 Manifest in a V2 directory. Use `migrate_manifest_paths_v2` to migrate the directory.");
   } else {
     // Names cost little, what stands behind them a system call each. A version may also leave between the two.
     for (int tries = 3; !latest && tries; --tries) {
@@ -145,10 +155,11 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
     if (auto newest = latest(); !newest && !is_not_found(newest.error()))
       return std::unexpected(std::move(newest).error());
   if (store_->traits().lists_in_order) {
+    size_t seen = 0;
     TRY(store_->list(folder, [&](const ObjectInfo& info) {
       auto name = parse_manifest_name(info.path.name());
       if (name && name->version >= first) versions.push_back(location_of(info, *name));
-      return !name || name->scheme == NamingScheme::V1 || name->version >= first;
+      return ++seen % kPage != 0 || !name || name->scheme == NamingScheme::V1 || name->version >= first;
     }));
   } else {
     for (auto& text : TRY(store_->read_directory(folder))) {
