@@ -24,6 +24,7 @@ Result<Buffer> encode_list(const RoaringBitmap& rows) {
 Result<RoaringBitmap> decode_list(const StorePath& path, const Buffer& bytes) {
   auto corrupt = [&](std::string message) { return fail(kCorruptFile, path.text(), std::move(message)); };
   auto file = read_ipc_file(bytes);
+  if (!file && file.error().is(kIpc)) return corrupt(file.error().display());
   if (!file) return std::unexpected(file.error().as(kArrowError));
   if (file->batches.size() != 1)
     return corrupt(fmt::format("Expected exactly one batch in deletion file, got {}", file->batches.size()));

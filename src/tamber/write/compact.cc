@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "platform/base/log.h"
+#include "platform/base/random.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/row_ids.h"
@@ -86,24 +88,61 @@ Result<> carry_row_ids(const Dataset& dataset, const std::vector<Fragment>& from
   return {};
 }
 
+// Says in the log how far the rewriting of a group has come.
+class Progress final : public BatchStream {
+ public:
+  // `total` counts deleted rows too, which are not read.
+  Progress(BatchStreamPtr rows, const CompactionTask& task, uint64_t total) : rows_(std::move(rows)), total_(total) {
+    say("Begin compacting {} rows across {} fragments", total, task.fragments.size());
+  }
+  template <class... Args>
+  void say(fmt::format_string<Args...> format, Args&&... args) const {
+    constexpr std::string_view kTarget = "tamber::dataset::optimize";
+    if (log_enabled(LogLevel::Info, kTarget))
+      log(LogLevel::Info, kTarget, "Compaction task {}: {}", name_, fmt::format(format, std::forward<Args>(args)...));
+  }
+
+  const ArrowSchemaPtr& schema() const override { return rows_->schema(); }
+  Result<std::optional<RecordBatch>> next() override {
+    auto batch = TRY(rows_->next());
+    if (batch) say("Read progress {}/{}", read_ += batch->num_rows, total_);
+    return batch;
+  }
+
+ private:
+  const BatchStreamPtr rows_;
+  const std::string name_ = make_uuid_text();
+  const uint64_t total_;
+  uint64_t read_ = 0;
+};
+
 Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTask& task,
                                       const CompactionOptions& options) {
-  uint64_t live = 0, written = 0;
-  for (const Fragment& fragment : task.fragments) live += TRY(FileFragment(dataset, fragment).count_rows());
+  uint64_t physical = 0, live = 0, written = 0;
+  for (const Fragment& record : task.fragments) {
+    FileFragment fragment(dataset, record);
+    physical += TRY(fragment.physical_rows());
+    live += TRY(fragment.count_rows());
+  }
   auto old = std::make_shared<const std::vector<Fragment>>(task.fragments);
   // Blobs lie in a side table, and are found by the ids of their rows.
   auto columns = std::make_shared<const Schema>(dataset.schema()->of_class(StorageClass::Default));
   ScanOptions scan{.projection = columns, .fragments = old, .batch_size = options.batch_size};
-  BatchStreamPtr rows = TRY(scan_fragments(dataset, std::move(scan))->execute({}));
+  Progress rows(TRY(scan_fragments(dataset, std::move(scan))->execute({})), task, physical);
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
                         .batch_rows = static_cast<uint32_t>(std::min<uint64_t>(options.max_rows_per_group, INT32_MAX))};
   if (options.max_bytes_per_file) limits.max_bytes = *options.max_bytes_per_file;
-  auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *columns, *rows,
+  auto fragments = TRY(write_fragments(*dataset.store(), dataset.base(), *columns, rows,
                                        TRY(dataset.manifest()->data_format.file_version()), limits));
+  rows.say("file written");
+  if (dataset.manifest()->has_stable_row_ids()) rows.say("rechunking stable row ids");
   for (const Fragment& fragment : fragments) written += *fragment.physical_rows;
   auto done = written == live ? carry_row_ids(dataset, task.fragments, fragments)
                               : fail(kInternalError, fmt::format("{} rows became {} in compaction", live, written));
-  if (done) return fragments;
+  if (done) {
+    rows.say("completed");
+    return fragments;
+  }
   remove_files(*dataset.store(), dataset.base(), fragments);
   return std::unexpected(std::move(done).error());
 }
