@@ -124,11 +124,10 @@ class TextPlanner {
     if (query.fuzziness) text.typos = query.fuzziness;
     auto rows = TRY(search(query.column, std::move(text), limit));
     if (query.boost == 1) return rows;
-    return combine("BoostedMatch: boost=" + fmt::format("{}", query.boost), {std::move(rows)}, limit,
-                   [boost = query.boost](std::span<Scores> found, Scores& result) {
-                     result = std::move(found[0]);
-                     for (auto& [row, score] : result) score *= boost;
-                   });
+    // The best rows stay in front, even if their scores become negative.
+    auto boosted = binary(Operator::Multiply, platform::column(std::string(kScore)),
+                          literal(make_fixed(float32(), std::vector<float>{query.boost})));
+    return select(std::move(rows), {{platform::column(std::string(kRowAddress)), kRowAddress}, {boosted, kScore}});
   }
 
   Result<PlanNodePtr> plan(const PhraseQuery& query, std::optional<uint64_t> limit) const {

@@ -60,6 +60,7 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, match("red", {})), "1 3 ");
   EXPECT_EQ(search(table, match("red"), "id > 1"), "3 ");
   EXPECT_EQ(search(table, match("red"), "", 1), "1 ");
+  EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "red", .boost = -2}}, "", 1), "1 ");
   EXPECT_EQ(search(table, phrase("red apple")), "1 ");
   EXPECT_EQ(search(table, phrase("apple red tree")), "");
   EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "aple", .fuzziness = 1}}), "");  // the index has stems
