@@ -27,14 +27,6 @@ PlanNodePtr best_first(PlanNodePtr rows, std::optional<uint64_t> limit) {
   return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}}, limit);
 }
 
-ExpressionPtr path_of(std::string_view column) {
-  std::vector<std::string> parts;
-  for (size_t dot; (dot = column.find('.')) != column.npos; column.remove_prefix(dot + 1))
-    parts.emplace_back(column.substr(0, dot));
-  parts.emplace_back(column);
-  return column_path(parts);
-}
-
 Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr, std::string_view>> wanted) {
   std::vector<NamedExpression> columns;
   for (const auto& [expression, name] : wanted)
@@ -221,7 +213,8 @@ class TextPlanner {
       auto texts = std::make_shared<const Schema>(TRY(dataset_.schema()->project({*column})));
       auto address = platform::column(std::string(kRowAddress));
       auto rows = TRY(scan({.projection = texts, .fragments = std::move(missing), .with_row_address = true}));
-      rows = TRY(select(std::move(rows), {{path_of(*column), *column}, {address, kRowAddress}}));
+      rows = TRY(select(std::move(rows),
+                        {{column_path(dataset_.schema()->exact_path(*column)), *column}, {address, kRowAddress}}));
       rows = TRY(open->score(query, std::move(rows)));
       sources.push_back(
           TRY(select(std::move(rows), {{address, kRowAddress}, {platform::column(std::string(kScore)), kScore}})));
