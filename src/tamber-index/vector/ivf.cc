@@ -111,9 +111,11 @@ class VectorIndex final : public Index {
   Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
   Result<RoaringBitmap> fragments() const override {
     RoaringBitmap fragments;
-    for (size_t partition = 0; partition < files_.lengths.size(); ++partition)
-      for (uint64_t row : TRY(files_.read(partition)).row_ids.as<uint64_t>())
+    for (size_t partition = 0; partition < files_.lengths.size(); ++partition) {
+      StoredPartition stored = TRY(files_.read(partition));
+      for (uint64_t row : stored.row_ids.as<uint64_t>())
         if (row != kNoRow) fragments.insert(fragment_of(row));
+    }
     return fragments;
   }
 

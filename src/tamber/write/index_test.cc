@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "platform/arrow/text.h"
 #include "tamber/commit/commit.h"
 #include "tamber/write/compact.h"
@@ -12,12 +14,11 @@
 namespace tamber {
 namespace {
 
-Dataset add_rows(Result<Dataset> table, std::string_view rows) {
+Dataset add_rows(Result<Dataset> table, std::string_view rows, const std::string& uri = "memory:///table") {
   auto columns = schema({field("id", int64()), field("p", struct_type({field("x", utf8())})),
                          field("v", fixed_size_list(item_field(float32()), 2))});
   auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
-  return (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert("memory:///table", *stream, {}))
-      .value();
+  return (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert(uri, *stream, {})).value();
 }
 
 TEST(TableIndex, KnowsTheRowsOfItsFragments) {
@@ -70,7 +71,9 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
 
 // Old writers left out what fragments an index covers, and of what kind it is. The next write tells by its files.
 TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
-  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"v":[1,2]},{"id":2}])");
+  // On disk, where nobody else keeps the bytes that were read.
+  std::string folder = testing::TempDir() + make_uuid_text();
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"v":[1,2]},{"id":2}])", folder);
   table = add_rows(table, R"([{"id":3},{"id":null,"v":[3,4]}])");
   table = create_index(table, {.column = "id", .name = "tree"}).value();
   table = create_index(table, {.column = "id", .kind = "Bitmap", .name = "bits"}).value();
@@ -103,6 +106,7 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
     }
     EXPECT_EQ(record.fragment_bitmap.transform(&RoaringBitmap::to_vector), fragments) << i;
   }
+  std::filesystem::remove_all(folder);
 }
 
 TEST(TableIndex, IsToldWhereRowsBelong) {
