@@ -176,7 +176,9 @@ Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const Inde
       std::optional<IndexedRows> rows;
       if (added) rows = TRY(rows_to_index(dataset, record.fields[0], *added));
       auto rewritten = kind.rewrite(parts, rows ? &*rows : nullptr, folder, context);
-      if (!rewritten && !needs_only_rows(kind)) return std::unexpected(std::move(rewritten).error());
+      // How texts are to be read is known by now.
+      bool texts = std::holds_alternative<TextParams>(parts[0].index->info.params);
+      if (!rewritten && !texts && !needs_only_rows(kind)) return std::unexpected(std::move(rewritten).error());
       if (!rewritten) warn_of_building(record.name, rewritten.error());
       if (rewritten && *rewritten) return {};
     }

@@ -7,6 +7,7 @@
 
 #include "platform/arrow/text.h"
 #include "tamber/commit/commit.h"
+#include "tamber/read/scanner.h"
 #include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
@@ -144,11 +145,14 @@ TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
     table = create_index(table, {.column = "id", .name = "lost"}).value();
     table = create_index(table, {.column = "id", .name = "damaged"}).value();
     table = create_index(table, {.column = "p.x", .name = "newer"}).value();
+    table = create_index(table, {.column = "p.x", .kind = "Inverted", .name = "texts"}).value();
     std::vector<IndexMetadata> records = *table.indices();
     records[2].index_version = 1;
     table = commit(table, {table.version(), op::CreateIndex{records}}).value();
     ASSERT_TRUE(table.store()->remove_directory(index_folder(table, records[0].uuid).path));
     ASSERT_TRUE(table.store()->remove(index_folder(table, records[1].uuid).path.child("page_lookup.tamber")));
+    auto documents = schema({field("_rowid", uint64(), false), field("_num_tokens", uint32(), false)});
+    ASSERT_TRUE(index_folder(table, records[3].uuid).create("part_0_docs.tamber", *documents).value().finish());
 
     auto tidy = [&]() -> Result<Dataset> {
       if (compact) return TRY(compact_files(table)).dataset;
@@ -163,6 +167,9 @@ TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
       EXPECT_EQ(index->find({.kind = IndexQuery::Kind::In, .values = two}, 10, {}).value()->size(), 1);
     }
     EXPECT_FALSE(open_index(*tidied, "newer"));
+    auto texts =
+        Scanner{.dataset = *tidied, .text = FtsQuery{MatchQuery{.column = "p.x", .terms = "b"}}}.stream().value();
+    EXPECT_EQ(collect(*texts).value().at(0).num_rows, 1);
   }
 }
 
