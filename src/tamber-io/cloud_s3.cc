@@ -5,6 +5,7 @@
 #include "platform/http/crypto.h"
 #include "platform/store/aws.h"
 #include "platform/store/bucket.h"
+#include "platform/store/renewed.h"
 #include "tamber-core/error.h"
 #include "tamber-io/cloud.h"
 #include "tamber-io/dynamo.h"
@@ -45,7 +46,7 @@ Access find_access(const CloudSettings& settings, std::optional<std::string> reg
   if (id && secret)
     credentials = [one = AwsCredential{*id, *secret, get("session_token", {"token"}).value_or("")}] { return one; };
   else
-    credentials = cached(default_aws_credentials(), std::chrono::seconds(60));
+    credentials = renewed(default_aws_credentials(), std::chrono::seconds(60));
   return {region.value_or("us-west-2"), std::move(credentials)};
 }
 
@@ -67,7 +68,7 @@ AwsCredentials session_credentials(const std::string& bucket_url, const Access& 
     return fail(kUnauthenticated, "AWS",
                 fmt::format("the bucket answered {} to the wish for a session", response.status));
   };
-  return cached(ask, std::chrono::seconds(60));
+  return renewed<AwsCredential>(ask, std::chrono::seconds(60));
 }
 
 // How the objects of a bucket are encrypted.

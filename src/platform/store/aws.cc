@@ -3,25 +3,10 @@
 #include <time.h>
 
 #include <algorithm>
-#include <mutex>
 
 #include "platform/http/crypto.h"
 
 namespace tamber::platform {
-
-AwsCredentials cached(AwsCredentials source, std::chrono::nanoseconds offset) {
-  struct Cache {
-    std::mutex mutex;
-    std::optional<AwsCredential> credential;
-  };
-  return [source = std::move(source), offset, cache = std::make_shared<Cache>()]() -> Result<AwsCredential> {
-    std::lock_guard lock(cache->mutex);
-    auto& known = cache->credential;
-    if (!known || (known->expires && *known->expires - offset < std::chrono::system_clock::now()))
-      known = TRY(source());
-    return *known;
-  };
-}
 
 void sign_aws(HttpRequest& request, const AwsCredential& credential, std::string_view region, std::string_view service,
               const std::string& payload, std::chrono::system_clock::time_point now) {

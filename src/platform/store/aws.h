@@ -18,9 +18,6 @@ struct AwsCredential {
 // Gives the credential to sign the next request with. Any thread may call it, and it may wait for a service.
 using AwsCredentials = std::function<Result<AwsCredential>()>;
 
-// Asks `source` only when there is no credential yet, or it expires within `offset`. One asks, others wait for him.
-AwsCredentials cached(AwsCredentials source, std::chrono::nanoseconds offset);
-
 // Adds the headers that prove it. `payload` is the hexadecimal SHA-256 of the body, or "UNSIGNED-PAYLOAD". The query's
 // names and values must be encoded.
 void sign_aws(HttpRequest& request, const AwsCredential& credential, std::string_view region, std::string_view service,

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/http/crypto.h"
+#include "platform/store/renewed.h"
 
 namespace tamber::platform {
 namespace {
@@ -34,7 +35,7 @@ TEST(AwsCredentials, AreAskedForWhenTheyAreAboutToExpire) {
   using namespace std::chrono_literals;
   int asked = 0;
   std::chrono::seconds lifetime = 59s;  // of the first one: too short to be kept
-  auto credentials = cached(
+  auto credentials = renewed<AwsCredential>(
       [&]() -> Result<AwsCredential> {
         return AwsCredential{std::to_string(++asked), "secret", "", std::chrono::system_clock::now() + lifetime};
       },
@@ -46,7 +47,7 @@ TEST(AwsCredentials, AreAskedForWhenTheyAreAboutToExpire) {
   EXPECT_EQ(asked, 2);
 
   asked = 2;
-  auto failing = cached(
+  auto failing = renewed<AwsCredential>(
       [&]() -> Result<AwsCredential> {
         if (++asked == 3) return fail(kHttpError, "service", "not now");
         return AwsCredential{"later", "secret"};

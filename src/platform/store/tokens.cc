@@ -1,19 +1,13 @@
 #include "platform/store/tokens.h"
 
 #include "platform/store/json_text.h"
+#include "platform/store/renewed.h"
 
 namespace tamber::platform {
 
 Tokens cached(std::function<Result<Token>()> source) {
-  struct Cache {
-    std::mutex mutex;
-    std::optional<Token> token;
-  };
-  return [source = std::move(source), cache = std::make_shared<Cache>()]() -> Result<std::string> {
-    std::lock_guard lock(cache->mutex);
-    auto& known = cache->token;
-    if (!known || known->expires - std::chrono::minutes(5) < std::chrono::system_clock::now()) known = TRY(source());
-    return known->text;
+  return [token = renewed(std::move(source), std::chrono::minutes(5))]() -> Result<std::string> {
+    return TRY(token()).text;
   };
 }
 

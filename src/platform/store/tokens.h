@@ -2,7 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <mutex>
 #include <optional>
 
 #include "platform/store/cloud.h"
@@ -11,7 +10,7 @@ namespace tamber::platform {
 
 struct Token {
   std::string text;
-  std::chrono::system_clock::time_point expires;
+  std::optional<std::chrono::system_clock::time_point> expires;
 };
 
 // Gives the token to send. Any thread may call it, and it may wait for a service.
