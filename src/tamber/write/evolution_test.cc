@@ -43,7 +43,7 @@ class Evolution {
     auto stream = stream_of(start, {make_empty(start)});
     table_ = insert("memory:///evolution", *stream, {}).value();
     for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
-      int kind = below(9);
+      int kind = below(10);
       std::string what;
       if (kind < 3) what = append();
       if (kind == 3) what = drop();
@@ -52,6 +52,7 @@ class Evolution {
       if (kind == 6) what = remove();
       if (kind == 7) what = change();
       if (kind == 8) what = add_type();
+      if (kind == 9) what = widen();
       log_ += fmt::format("{}: {}\n", step, what);
       compare();
     }
@@ -73,8 +74,8 @@ class Evolution {
   }
 
   Json random_value(const DataType& type) {
-    if (type.id == TypeId::Int32) return below(4) ? Json(below(100)) : Json();
-    if (type.id == TypeId::Utf8) return below(4) ? Json(std::string(below(3), 'x')) : Json();
+    if (is_integer(type.id)) return below(4) ? Json(below(100)) : Json();
+    if (is_text(type.id)) return below(4) ? Json(std::string(below(3), 'x')) : Json();
     if (type.id == TypeId::Struct) {
       if (!below(6)) return Json();
       Json result = Json::object();
@@ -164,6 +165,15 @@ class Evolution {
         (*at)[name] = value;
       }
     return "rename " + path + " to " + name;
+  }
+  std::string widen() {
+    std::string path = random_path();
+    const Field* column = path.empty() ? nullptr : table_->schema()->field(path);
+    if (!column || is_nested(column->type_id())) return "";
+    TypePtr type = is_text(column->type_id()) ? large_utf8() : int64();
+    std::vector<ColumnChange> changes = {{.path = path, .type = type}};
+    take(alter_columns(*table_, changes));
+    return "widen " + path;
   }
   std::string add_column() {
     std::string name = new_name();
