@@ -9,9 +9,10 @@ namespace tamber {
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values) {
   if (type->id == TypeId::FixedSizeList)
     return make_fixed_list(type, rows, array_over(type->item()->type, rows * type->size, std::move(values)));
+  if (type->id == TypeId::Boolean) return make_boolean(Bitmap(std::move(values), 0, rows));
   size_t width = *byte_width(*type);
   size_t alignment = type->id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
-  return make_fixed(type, rows, values.aligned_to(alignment));
+  return make_fixed(type, rows, values.slice(0, rows * width).aligned_to(alignment));
 }
 
 Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, const TypePtr& type) {

@@ -5,7 +5,7 @@
 
 namespace tamber {
 
-// Values of fixed width that lie back to back, or vectors of them.
+// Values of fixed width that lie back to back, booleans, or vectors of either. There may be more behind them.
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values);
 
 // A dictionary column. Rows whose entry is null become null rows, and keys take the column's own width. Keys outside of

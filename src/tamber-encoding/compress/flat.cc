@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/compress/kinds.h"
 
 namespace tamber {
@@ -113,7 +114,7 @@ class FlatReader : public ValueReader {
     if (in_value_ * bits_ % 8 != 0)
       return fail(kNotSupported, "Non-byte aligned full-zip compression not yet supported");
     if (values.size() / width() < count) return too_short();
-    if (validity_bytes_ == 0) return as_array(type_, count, std::move(values));
+    if (validity_bytes_ == 0) return array_over(type_, count, std::move(values));
     // Each value brings the validity of its items along.
     ValueBuilder builder(type_);
     std::vector<std::span<const uint8_t>> parts;
@@ -134,21 +135,11 @@ class FlatReader : public ValueReader {
   Result<ArrayPtr> read_block(const Buffer& block, size_t count) const override {
     if (validity_bytes_ > 0) return ValueReader::read_block(block, count);
     if (block.size() < (count * in_value_ * bits_ + 7) / 8) return too_short();
-    return as_array(type_, count, block);
+    return array_over(type_, count, block);
   }
 
  private:
   static std::unexpected<Error> too_short() { return damaged("a buffer is too short"); }
-
-  // Bytes that lie in the file as in memory.
-  static ArrayPtr as_array(const TypePtr& type, size_t count, Buffer bytes) {
-    if (type->id == TypeId::FixedSizeList)
-      return make_fixed_list(type, count, as_array(type->item()->type, count * type->size, std::move(bytes)));
-    if (type->id == TypeId::Boolean) return make_boolean(Bitmap(std::move(bytes), 0, count));
-    size_t width = *byte_width(*type);
-    size_t alignment = type->id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
-    return make_fixed(type, count, bytes.slice(0, count * width).aligned_to(alignment));
-  }
 
   TypePtr type_;
   std::vector<Level> levels_;
