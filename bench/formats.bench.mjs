@@ -1,6 +1,7 @@
 // Data files of version 2.1 beside those of version 2.0, of 0.x, and Parquet as DuckDB writes it by default: their size,
-// reading all of it, and taking rows here and there. Everything lies in the page cache, and results stay in memory.
-import { readdirSync, statSync } from 'node:fs';
+// adding rows, reading all of it, and taking rows here and there. Everything lies in the page cache, and results stay in
+// memory.
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
@@ -29,6 +30,7 @@ const parquet = path.join(directory, 'rows.parquet');
 await duckdb.run(`COPY (SELECT * FROM rows ORDER BY id) TO '${parquet}' (FORMAT parquet)`);
 
 const tables = {};
+let firstPart;
 for (let first = 0; first < rows; first += part) {
   const result = await duckdb.runAndReadAll(`SELECT * FROM rows WHERE id >= ${first} AND id < ${first + part} ORDER BY id`);
   const [id, small, category, text] = result.getColumns();
@@ -39,6 +41,7 @@ for (let first = 0; first < rows; first += part) {
     category: arrow.vectorFromArray(category, utf8),
     text: arrow.vectorFromArray(text, utf8),
   }));
+  firstPart ??= bytes;
   for (const version of ['0.1', '2.0', '2.1']) {
     const database = await tamber.databaseNew(path.join(directory, version), [['new_table_data_storage_version', version]]);
     tables[version] = first
@@ -56,6 +59,18 @@ const measure = statSync(parquet).size;
 console.log(`${rows} rows take`);
 for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['version 0.1', size('0.1')], ['Parquet', measure]])
   console.log(`  ${name.padEnd(44)} ${(bytes / 1e6).toFixed(1).padStart(9)} MB   × ${(bytes / measure).toFixed(2)}`);
+
+// Each into an empty folder, made before the time counts.
+const folder = path.join(directory, 'new');
+const add = (version) => async () => {
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+  const database = await tamber.databaseNew(folder, [['new_table_data_storage_version', version]]);
+  const begin = performance.now();
+  await tamber.tableCreate.call(database, 'rows', firstPart, 'create');
+  return performance.now() - begin;
+};
+await comparePairs(`Adding ${part} rows`, { 'version 2.1': add('2.1'), 'version 2.0': add('2.0') });
 
 // No row is found, and no statistics rule that out.
 const condition = "id + small = -1 OR category = 'none' OR text = 'none'";
