@@ -55,6 +55,7 @@ TEST_F(ManifestFiles, KeepVersionAndIndices) {
   EXPECT_EQ(file->indices.size(), 0u);
   auto bytes = *store_->read(path_);
   EXPECT_EQ(bytes.slice(bytes.size() - 16).text(), std::string_view("\0\0\0\0\0\0\0\0\0\0\1\0TMBR", 16));
+  EXPECT_EQ(bytes.slice(4, bytes.size() - 20).text(), to_message(manifest).SerializeAsString());
 }
 
 TEST_F(ManifestFiles, CanBeReadInARowWithoutWhatTheyShare) {

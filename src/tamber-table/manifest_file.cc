@@ -100,7 +100,9 @@ Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
   size_t start = bytes.size();
   Manifest others = manifest;
   others.fragments = std::make_shared<const std::vector<Fragment>>();
-  TRY(append_message(bytes, to_message(others)));
+  table::Manifest rest = to_message(others), fields;
+  fields.mutable_fields()->Swap(rest.mutable_fields());  // all comes in the order of its numbers
+  TRY(append_message(bytes, fields));
   table::DataFragment part;
   for (auto& fragment : *manifest.fragments) {
     part.Clear();
@@ -112,6 +114,7 @@ Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
     bytes.append(head, end - head);
     TRY(encode(part, bytes));
   }
+  TRY(encode(rest, bytes));
   size_t length = bytes.size() - start - sizeof(uint32_t);
   if (length > std::numeric_limits<int32_t>::max()) return fail(kIo, "a manifest of more than 2 GiB");
   uint32_t stored = static_cast<uint32_t>(length);
