@@ -162,6 +162,14 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, first);
   }
 
+  Result<RoaringBitmap> fragments() const override {
+    RoaringBitmap fragments;
+    for (const auto& partition : partitions_)
+      for (uint64_t row : partition->rows())
+        if (row != kNoRow) fragments.insert(fragment_of(row));
+    return fragments;
+  }
+
  private:
   // What the query's words mean here.
   Result<std::shared_ptr<const TextRanking>> ranking(const TextQuery& query) const {

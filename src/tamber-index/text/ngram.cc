@@ -219,6 +219,16 @@ class NGramIndex final : public Index {
     return found;
   }
 
+  Result<RoaringBitmap> fragments() const override {
+    RoaringBitmap fragments;
+    for (uint32_t number = 0; number < kNumGrams; ++number) {
+      if (places_[number] == kNoPlace) continue;
+      auto list = TRY(rows(number));
+      for (const auto& [fragment, offsets] : list->fragments()) fragments.insert(fragment);
+    }
+    return fragments;
+  }
+
   GramSource source(RowMovesPtr moves) const {
     return [this, moves](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
       std::vector<uint32_t> places, numbers;

@@ -52,7 +52,10 @@ std::set<std::string> overlapping(const std::vector<IndexMetadata>& indices) {
 Result<RoaringBitmap> fragments_in(const Dataset& dataset, const IndexMetadata& record) {
   const IndexKind* kind = kind_of(dataset, record);
   if (!kind || dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "it can't tell");
-  return TRY(kind->open(index_folder(dataset, record.uuid)))->fragments();
+  auto fragments = TRY(TRY(kind->open(index_folder(dataset, record.uuid)))->fragments());
+  // An index that has no fragment goes, but this one only had nothing to name: no texts, say.
+  if (fragments.empty()) return fail(kNotSupported, "it names no rows");
+  return fragments;
 }
 
 }  // namespace

@@ -74,8 +74,8 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
 TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   // On disk, where nobody else keeps the bytes that were read.
   std::string folder = testing::TempDir() + make_uuid_text();
-  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"v":[1,2]},{"id":2}])", folder);
-  table = add_rows(table, R"([{"id":3},{"id":null,"v":[3,4]}])");
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"red"},"v":[1,2]},{"id":2}])", folder);
+  table = add_rows(table, R"([{"id":3,"p":{"x":"red"}},{"id":null,"v":[3,4]}])");
   table = create_index(table, {.column = "id", .name = "tree"}).value();
   table = create_index(table, {.column = "id", .kind = "Bitmap", .name = "bits"}).value();
   table = create_index(table, {.column = "p.x", .name = "lost"}).value();
@@ -83,6 +83,7 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   VectorParams flat{.codes = VectorParams::Codes::Flat, .partitions = 1};
   table = create_index(table, {.column = "v", .kind = "Vector", .params = flat}).value();
   table = create_index(table, {.column = "p.x", .kind = "NGram", .name = "grams"}).value();
+  table = create_index(table, {.column = "p.x", .kind = "Inverted", .name = "words"}).value();
   std::vector<IndexMetadata> records = *table.indices();
   for (IndexMetadata& record : records) {
     record.details.reset();
@@ -96,8 +97,8 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
 
   table = add_rows(table, R"([{"id":5}])");
   std::pair<std::string_view, std::optional<std::vector<uint32_t>>> expected[] = {
-      {"BTree", {{0, 1}}},  {"Bitmap", {{0, 1}}}, {"", {}},        {"BTree", {{0}}},
-      {"Vector", {{0, 1}}}, {"NGram", {}},        {"BTree", {{1}}}};
+      {"BTree", {{0, 1}}}, {"Bitmap", {{0, 1}}},   {"", {}},        {"BTree", {{0}}}, {"Vector", {{0, 1}}},
+      {"NGram", {{0, 1}}}, {"Inverted", {{0, 1}}}, {"BTree", {{1}}}};
   ASSERT_EQ(table.indices()->size(), std::size(expected));
   for (size_t i = 0; i < std::size(expected); ++i) {
     const IndexMetadata& record = table.indices()->at(i);
