@@ -195,7 +195,10 @@ void use_index(const Dataset& table, const IndexMetadata& record) {
                                       "array_has(labels, 2)"};
   for (const std::string& filter : filters) read_some({.dataset = table, .columns = {{"id"}}, .filter = filter});
   NearestQuery nearest{.column = "vector", .vector = make_fixed(float32(), std::vector<float>(8, 0.5f))};
-  read_some({.dataset = table, .columns = {{"id"}}, .nearest = nearest});
+  for (uint64_t count : {1, 10}) {  // for one row a graph is asked, for many all are compared
+    nearest.count = count;
+    read_some({.dataset = table, .columns = {{"id"}}, .nearest = nearest});
+  }
   MatchQuery words{.column = "text", .terms = "tree hause", .fuzziness = 1};
   PhraseQuery phrase{.column = "text", .terms = "house of 3"};
   for (const FtsQuery& query : {FtsQuery{words}, FtsQuery{phrase}})

@@ -164,13 +164,14 @@ struct Search {
   std::shared_ptr<Counters> counters;
   ArrowSchemaPtr schema = platform::schema({row_id_field(), field("_distance", float32())});
 
-  // Where few rows are allowed, a graph leads mostly to others, and comparing all is faster.
-  bool has_many(std::span<const uint64_t> row_ids) const {
-    constexpr size_t kSample = 500, kFew = 10;
+  // Where few rows are allowed, a graph leads mostly to others. And it takes as long for one row that is wanted as
+  // comparing takes for many, side by side.
+  bool has_many(std::span<const uint64_t> row_ids, uint64_t width) const {
+    constexpr size_t kSample = 500, kFew = 10, kSideBySide = 32;
     RowTest is_allowed(allowed.get());
     size_t count = std::min(kSample, row_ids.size()), found = 0;
     for (size_t i = 0; i < count; ++i) found += is_allowed(row_ids[i * row_ids.size() / count]);
-    return found * kFew >= count;
+    return found * kFew >= count && found * row_ids.size() >= kSideBySide * width * count;
   }
 
   Result<RecordBatch> run(std::span<const Probe> probes) const {
@@ -181,11 +182,11 @@ struct Search {
       if (!probe.partition) count(counters, "parts_loaded", 1);
       auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));
       auto row_ids = partition->row_ids.as<uint64_t>();
+      uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
+      width = std::min<uint64_t>(width, row_ids.size());
       // A graph leads to the nearest, which may all be too near.
-      if (partition->graph && !query.range.lower && has_many(row_ids)) {
+      if (partition->graph && !query.range.lower && has_many(row_ids, width)) {
         RowTest is_allowed(allowed.get());
-        uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
-        width = std::min<uint64_t>(width, row_ids.size());
         auto found = partition->graph->search(*scorer, partition->codes, width,
                                               [&](uint32_t i) { return is_allowed(row_ids[i]); });
         // Else it was walked to its end, and there may be rows that no way leads to.

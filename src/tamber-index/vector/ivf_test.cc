@@ -374,7 +374,7 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
 }
 
 TEST(VectorIndex, LinksManyVectorsAtOnce) {
-  constexpr size_t kMany = 5000;
+  constexpr size_t kMany = 3000;
   auto batch = heaps(float32(), kMany, 1);
   auto index = build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .effort = 60}, .partitions = 1});
   size_t right = 0;
@@ -386,13 +386,14 @@ TEST(VectorIndex, LinksManyVectorsAtOnce) {
 }
 
 void keeps_graphs(bool older_files) {
-  auto batch = heaps(float32(), kRows, 1);
+  constexpr uint32_t kMany = 3000;  // for fewer no graph is asked
+  auto batch = heaps(float32(), kMany, 1);
   auto index = build(batch, {.codes = Codes::Scalar,
                              .graph = GraphParams{.m = 8, .effort = 40},
-                             .partitions = 2,
+                             .partitions = 1,
                              .older_files = older_files});
-  Compaction compaction{.written = {{5, kRows / 2}}};
-  for (uint32_t row = 0; row < kRows; row += 2) compaction.kept.insert(row);
+  Compaction compaction{.written = {{5, kMany / 2}}};
+  for (uint32_t row = 0; row < kMany; row += 2) compaction.kept.insert(row);
   auto live = std::make_shared<RowIdTreeMap>();
   live->insert_fragment(5);
   IndexPart part{index, std::make_shared<const RowMoves>(std::vector{compaction}, live)};
@@ -401,7 +402,7 @@ void keeps_graphs(bool older_files) {
   auto rewritten = open_vector_index(folder).value();
   EXPECT_EQ(std::get<VectorParams>(rewritten->info.params).graph->m, 8);
   for (uint32_t row : {0, 100, 222}) {
-    VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .effort = 100};
+    VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .effort = 40};
     auto found = search(*rewritten, query);
     EXPECT_EQ(found.size(), 5);
     EXPECT_TRUE(found.contains(row_address(5, row / 2)));
