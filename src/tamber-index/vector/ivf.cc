@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/build.h"
@@ -264,8 +265,10 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
   std::iota(partitions.begin(), partitions.end(), 0);
   size_t end = std::min<uint64_t>(query->partitions.end, partitions.size());
   size_t begin = std::min<uint64_t>(query->partitions.begin, end);
-  std::ranges::partial_sort(partitions, partitions.begin() + end, [&](uint32_t x, uint32_t y) {
-    return distances[x] < distances[y] || (std::isnan(distances[y]) && !std::isnan(distances[x]));
+  // Those equally far by number, so that two queries for some of the partitions each miss none.
+  std::ranges::partial_sort(partitions, partitions.begin() + end, {}, [&](uint32_t i) {
+    bool unknown = std::isnan(distances[i]);
+    return std::tuple(unknown, unknown ? 0 : distances[i], i);
   });
   auto search = std::make_shared<Search>(this, TRY(model.quantizer->scorer(*vector)), *query, std::move(allowed),
                                          context.counters);

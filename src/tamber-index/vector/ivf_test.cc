@@ -146,11 +146,22 @@ TEST(VectorIndex, ComparesBytesByTheirBits) {
   auto vectors = make_vectors(make_fixed(uint8(), bytes), kDimension).value();
   RecordBatch batch{
       schema({field("vector", vectors->type), row_id_field()}), 500, {vectors, make_fixed(uint64(), ids)}};
-  auto index = build(batch, {.distance = DistanceType::Hamming, .codes = Codes::Flat, .partitions = 4});
+  auto index = build(batch, {.distance = DistanceType::Hamming, .codes = Codes::Flat, .partitions = 16});
   auto vector = vector_at(batch, 77);
-  auto found = search(*index, {.vector = vector, .count = 1, .partitions = {0, 4}});
+  auto found = search(*index, {.vector = vector, .count = 1, .partitions = {0, 16}});
   EXPECT_EQ(found, (Found{{77, 0}}));
   EXPECT_EQ(search(*index, {.vector = vector, .count = 1, .partitions = {0, 1}}), found);
+  // Many partitions are equally far, and yet always in the same order.
+  for (uint32_t row = 0; row < 10; ++row) {
+    for (uint64_t end = 1; end < 16; ++end) {
+      VectorQuery query{.vector = vector_at(batch, row), .count = 500, .partitions = {0, end}};
+      auto near = search(*index, query);
+      query.partitions = {end, 16};
+      auto far = search(*index, query);
+      EXPECT_EQ(near.size() + far.size(), 500);
+      EXPECT_EQ(common(near, far), 0);
+    }
+  }
 }
 
 TEST(VectorIndex, TakesWhatIsGivenInsteadOfLearning) {
