@@ -45,6 +45,7 @@ test('tables of storage version 0.1 serve every function', async (t) => {
   const white = new Table({ id: vectorFromArray([5], new Int32()), color: vectorFromArray(['white']) });
   await tamber.tableMergeInsert.call(stored, 'id', true, null, false, false, null, ipc(white));
   await tamber.tableAddColumns.call(stored, [{ name: 'twice', valueSql: 'id * 2' }, { name: 'note', valueSql: 'CAST(NULL AS STRING)' }]);
+  await tamber.tableAddColumns.call(stored, []);
   await tamber.tableAlterColumns.call(stored, [{ path: 'twice', rename: 'double' }]);
   await tamber.tableDropColumns.call(stored, ['vector']);
   const left = [0, 1, 2, 3, 5, 6, 7, 8, 9, 4].map((i) => ({

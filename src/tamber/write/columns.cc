@@ -52,6 +52,7 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
 // new ones.
 Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
                                             SchemaPtr written = nullptr) {
+  if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
   // A value that can't be had may be the last of many.
   struct NewFiles {
     const Dataset& dataset;
