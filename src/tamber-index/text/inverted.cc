@@ -228,11 +228,13 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   std::vector<std::string> similar(const std::string& word, const TextQuery& query, uint64_t most,
                                    bool& complete) const {
     std::set<std::string> found;
+    bool exact = false;
     for (const auto& partition : partitions_) {
+      exact |= partition->tokens().find(word).has_value();
       TypoMatcher matcher(word, *query.typos, query.prefix);
       for (size_t place : matcher.find(partition->tokens(), most + 1)) found.emplace(partition->tokens()[place]);
     }
-    bool exact = found.erase(word);
+    found.erase(word);
     std::vector<std::string> result;
     if (exact) result.push_back(word);
     for (const auto& token : found) {

@@ -264,6 +264,16 @@ TEST(Inverted, scores_texts_to_the_same_bits) {
   EXPECT_EQ(scored->execute({}).value()->next().value()->num_rows, 1);
 }
 
+// However many others a word may be meant for, it is looked for itself.
+TEST(Inverted, finds_a_word_without_typos_first) {
+  Texts texts;
+  for (std::string word : {"bdb", "bdc", "bdf", "bdg", "bdk"}) texts.emplace_back(texts.size(), word);
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  auto found = search(*index, {.words = "bdk", .typos = 1, .expansions = 2}).value();
+  ASSERT_EQ(found.size(), 2);
+  EXPECT_TRUE(found[0].second == 4 || found[1].second == 4);
+}
+
 // The scores of such a word are so small that rounding changes them a lot.
 TEST(Inverted, ranks_by_a_word_that_all_texts_have) {
   Texts texts;
