@@ -174,15 +174,19 @@ struct Builder {
         return fail(kInvalidInput, fmt::format("An invalid compaction plan must have been generated because multiple "
                                                "tasks modified the same index: {}",
                                                to_text(old_id)));
+      // Somebody may have dropped or replaced it while the rows were written. Or it was an old writer's, and it has
+      // turned out since that its record was wrong.
+      auto changed = [&](std::string what) {
+        return fail(kRetryableCommitConflict, std::to_string(current->version), std::move(what));
+      };
       auto index = std::ranges::find(indices, old_id, &IndexMetadata::uuid);
       if (index == indices.end())
-        // Somebody dropped or replaced it while the rows were written.
-        return fail(kRetryableCommitConflict, std::to_string(current->version),
-                    fmt::format("Invalid compaction plan refers to index {} which does not exist", to_text(old_id)));
+        return changed(fmt::format("Invalid compaction plan refers to index {} which does not exist", to_text(old_id)));
       if (!index->fragment_bitmap)
-        return fail(kInvalidInput,
-                    fmt::format("Cannot rewrite index {} which did not store fragment bitmap", to_text(old_id)));
-      index->fragment_bitmap = TRY(remap_fragments(*index->fragment_bitmap, groups));
+        return changed(fmt::format("Cannot rewrite index {} which did not store fragment bitmap", to_text(old_id)));
+      auto fragments = remap_fragments(*index->fragment_bitmap, groups);
+      if (!fragments) return changed(fragments.error().message());
+      index->fragment_bitmap = *std::move(fragments);
       index->uuid = new_id;
     }
     return {};

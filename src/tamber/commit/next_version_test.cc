@@ -86,9 +86,13 @@ TEST(NextVersion, IndicesFollowTheirRowsAndColumns) {
   }
   auto split = next_version({1, Rewrite{{{{fragment(2), fragment(3)}, {fragment(7)}}}, {{index.uuid, renewed}}}},
                             &current, {index, other}, {});
-  EXPECT_TRUE(split.error().is(kInvalidInput));
-  auto dropped = next_version({1, Rewrite{compaction, {{index.uuid, renewed}}}}, &current, {other}, {});
-  EXPECT_TRUE(dropped.error().is(kRetryableCommitConflict));
+  EXPECT_TRUE(split.error().is(kRetryableCommitConflict));
+  IndexMetadata unknown = index;
+  unknown.fragment_bitmap.reset();
+  for (const IndexMetadata& changed : {other, unknown}) {
+    auto gone = next_version({1, Rewrite{compaction, {{index.uuid, renewed}}}}, &current, {changed}, {});
+    EXPECT_TRUE(gone.error().is(kRetryableCommitConflict));
+  }
 }
 
 TEST(NextVersion, DroppedColumnsTakeTheirFilesAlong) {
