@@ -83,13 +83,19 @@ class BTree final : public Index {
       }
     }
     auto pages = TRY(load(wanted, context.counters));
+    std::vector<uint32_t> before;
     for (size_t i = 0; i < pages.size(); ++i) {
       auto search = TRY(KeySearch::make(*pages[i]->keys, pages[i]->nulls, *keys.bounds));
+      bool has_neighbour = wanted[i] == 0 || (i > 0 && wanted[i - 1] + 1 == wanted[i]);
       for (uint64_t range = ranges[i].begin; range < ranges[i].end; ++range) {
         auto [begin, end] = search.find(keys.ranges[range]);
         if (begin < end) add(*pages[i], begin, end);
+        if (begin == 0 && !has_neighbour && (before.empty() || before.back() != wanted[i] - 1))
+          before.push_back(wanted[i] - 1);
       }
     }
+    // Where a page begins with what was looked for, more of it may have slipped into the page before: see load().
+    TRY(load(before, context.counters));
     return RowIdTreeMap(found);
   }
 

@@ -190,8 +190,8 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
     auto index = std::ranges::find(index_kinds(), kind, &IndexKind::name)->open(folder(into));
     if (!index) return "refused";
     ArrayPtr values = make_fixed(int64(), std::vector<int64_t>{value});
-    auto found = (*index)->find({.kind = IndexQuery::Kind::In, .values = values}, 100, {}).value();
-    return fmt::format("{}", fmt::join(*found->addresses(), " "));
+    auto found = (*index)->find({.kind = IndexQuery::Kind::In, .values = values}, 100, {});
+    return found ? fmt::format("{}", fmt::join(*(*found)->addresses(), " ")) : "damaged";
   };
 
   // Pages of any size. What is no number stands for 4096.
@@ -209,6 +209,18 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
               {"min":9,"max":9,"null_count":0,"page_idx":2}])");
     EXPECT_EQ(rows_of("BTree", size, 7), expected) << size;
   }
+
+  // A row of value 6 was taken out, and the pages were not cut anew: a 7 is where no 7 should be.
+  write("shorter", "page_data.tamber", schema({field("values", int64()), field("row_ids", uint64())}),
+        R"([{"values":6,"row_ids":1},{"values":7,"row_ids":2},{"values":7,"row_ids":3},{"values":7,"row_ids":4},
+            {"values":7,"row_ids":5}])");
+  write("shorter", "page_lookup.tamber",
+        schema({field("min", int64()), field("max", int64()), field("null_count", uint32(), false),
+                field("page_idx", uint32(), false)},
+               {{"batch_size", "2"}}),
+        R"([{"min":6,"max":6,"null_count":0,"page_idx":0},{"min":7,"max":7,"null_count":0,"page_idx":1},
+            {"min":7,"max":7,"null_count":0,"page_idx":2}])");
+  EXPECT_EQ(rows_of("BTree", "shorter", 7), "damaged");
 
   // The later of two sets counts.
   ArrowSchemaPtr columns = schema({field("keys", int64()), field("bitmaps", binary())});

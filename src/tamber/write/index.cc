@@ -191,6 +191,7 @@ Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const Inde
 Result<bool> can_follow(const Dataset& dataset, const IndexMetadata& index) {
   if (index.name == kFragmentReuseIndex || has_newer_layout(dataset, index)) return false;
   if (kind_of(dataset, index)) return true;
+  if (!index.details) return false;  // an old record, whose files are gone
   return fail(kIndexError, fmt::format("Index type {} is not supported: index '{}' can't follow its rows",
                                        index.details ? index.details->type_url : "", index.name));
 }
