@@ -35,8 +35,7 @@ uint64_t load(const uint8_t* at, const uint8_t* end) {
   return word;
 }
 
-// Whether one of eight codes is an escape: whether a byte of the opposite is zero.
-bool has_escape(uint64_t codes) { return ((~codes - 0x0101010101010101) & codes & 0x8080808080808080) != 0; }
+constexpr uint64_t kEachByte = 0x0101010101010101, kHighest = 0x80 * kEachByte;
 
 struct Symbol {
   uint64_t bytes = 0;  // the first lowest; zeros behind the last
@@ -278,7 +277,15 @@ Result<SymbolTable> SymbolTable::parse(std::span<const uint8_t> stored) {
   if (std::any_of(lengths, lengths + header.symbols,
                   [](uint8_t length) { return length == 0 || length > kMostLength; }))
     return invalid();
+  // A sum's highest bit tells whether the lower bits of a code are too many; its own highest bit tells the rest.
+  table.half_ = header.symbols <= 128 ? ~uint64_t(0) : 0;
+  table.to_highest_ = ((header.symbols <= 128 ? 128 : 256) - header.symbols) * kEachByte;
   return table;
+}
+
+bool SymbolTable::all_have_symbols(uint64_t codes) const {
+  uint64_t sums = (codes & ~kHighest) + to_highest_;
+  return (((sums & codes) | ((sums | codes) & half_)) & kHighest) == 0;
 }
 
 Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t> ends, MutableBuffer& text) const {
@@ -291,7 +298,6 @@ Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t>
   // To stop after each text takes as long as to unpack it. So codes are unpacked piece by piece, and note their places.
   constexpr size_t kPiece = 4096;
   uint32_t places[kPiece + 2];  // an escape may reach out of its piece
-  size_t unknown = 0;           // its highest bit
   for (size_t begin = 0; begin < codes.size();) {
     const uint8_t* piece = codes.data() + begin;
     size_t count = std::min(codes.size() - begin, kPiece), at = 0, to = text.size();
@@ -301,15 +307,15 @@ Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t>
       places[at++] = static_cast<uint32_t>(to);
       std::memcpy(bytes + to, &symbols_[code], 8);
       to += lengths_[code];
-      unknown |= size_t(lengths_[code]) - 1;
     };
     while (at < count) {
       uint64_t next = 0;
       if (count - at >= 8) std::memcpy(&next, piece + at, 8);
-      if (count - at >= 8 && !has_escape(next)) [[likely]] {
+      if (count - at >= 8 && all_have_symbols(next)) [[likely]] {
 #pragma GCC unroll 8
         for (size_t i = 0; i < 8; ++i) append(static_cast<uint8_t>(next >> i * 8));
       } else if (piece[at] != kEscape) {
+        if (lengths_[piece[at]] == 0) return invalid();
         append(piece[at]);
       } else {
         if (begin + at + 1 == codes.size()) return invalid();
@@ -324,7 +330,7 @@ Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t>
     begin += at;
   }
   for (; end != ends.end(); ++end) *end = static_cast<uint32_t>(text.size());
-  return unknown >> 63 ? invalid() : Result<>();
+  return {};
 }
 
 }  // namespace tamber

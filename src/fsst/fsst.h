@@ -24,9 +24,13 @@ class SymbolTable {
  private:
   SymbolTable() = default;
 
+  // Of eight codes at once: none is an escape or unknown.
+  bool all_have_symbols(uint64_t codes) const;
+
   bool packed_ = false;  // otherwise texts are as they were
   std::array<uint64_t, 256> symbols_ = {};
   std::array<uint8_t, 256> lengths_ = {};
+  uint64_t half_ = 0, to_highest_ = 0;  // all_have_symbols() compares with them
 };
 
 // Text i lies between offsets i and i + 1.

@@ -93,5 +93,27 @@ TEST(Fsst, RefusesDamage) {
   }
 }
 
+// Among codes that are looked at together, too.
+TEST(Fsst, KnowsWhichCodesHaveSymbols) {
+  for (int symbols : {1, 2, 127, 128, 129, 200, 254, 255}) {
+    std::string stored("\0\0\0\1TSSF", 8);
+    stored[0] = static_cast<char>(symbols);
+    for (int code = 0; code < symbols; ++code) stored += static_cast<char>(255 - code) + std::string(7, '\0');
+    stored += std::string(symbols, '\1');
+    stored.resize(SymbolTable::kStoredSize);
+    auto table = SymbolTable::parse(Column::bytes_of(stored)).value();
+    for (int code = 0; code < 255; ++code) {
+      for (int place = 0; place < 8; ++place) {
+        std::string codes(8, '\0'), text(8, '\xFF');
+        codes[place] = static_cast<char>(code);
+        text[place] = static_cast<char>(255 - code);
+        EXPECT_EQ(unpack(table, Column::bytes_of(codes)),
+                  code < symbols ? text : "the input buffer is not a valid FSST compressed data")
+            << symbols << " symbols, code " << code;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace tamber
