@@ -1,6 +1,7 @@
 #include "platform/arrow/buffer.h"
 
 #include <pthread.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <array>
@@ -16,6 +17,7 @@ namespace tamber::platform {
 namespace {
 
 constexpr size_t kAlignment = 64;
+constexpr size_t kHugePage = 2 << 20;
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool kRecycle = false;  // reuse would hide uses after release from the sanitizers
@@ -72,8 +74,12 @@ class BlockStore {
         return block;
       }
     }
-    void* block = std::aligned_alloc(kAlignment, size);
+    bool huge = size >= 4 * kHugePage;  // and a multiple, see rounded()
+    void* block = std::aligned_alloc(huge ? kHugePage : kAlignment, size);
     if (!block) throw std::bad_alloc();
+    // The system gives memory page by page when it is first written to. With small pages that takes longer than to fill
+    // them.
+    if (huge) madvise(block, size, MADV_HUGEPAGE);
     return block;
   }
 
