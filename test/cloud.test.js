@@ -95,11 +95,11 @@ test('an upload whose end fails is ended again', async (t) => {
 
 // Nothing keeps a writer from publishing the next version of a table that is being dropped, or has been.
 for (const name of ['s3', 's3+ddb'])
-  for (const late of [false, true])
-    test(`${name}: a table is gone although somebody wrote to it ${late ? 'after' : 'while'} it was dropped`, async (t) => {
+  for (const [late, rows] of [[false, 1], [true, 1], [true, 0]])
+    test(`${name}: a table of ${rows} rows is gone although somebody wrote to it ${late ? 'after' : 'while'} it was dropped`, async (t) => {
       const { proxy, options, uri } = await stores[name](t);
       const database = await tamber.databaseNew(uri, options);
-      const table = await createTable(database, 't', [{ a: 1 }]);
+      const table = await createTable(database, 't', arrow.tableFromJSON([{ a: 1 }]).slice(0, rows));
       let arrived, goOn;
       const arrival = new Promise((resolve) => (arrived = resolve));
       const permission = new Promise((resolve) => (goOn = resolve));

@@ -252,7 +252,8 @@ Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
 
 Result<> Versions::withdraw(const ManifestLocation& version) const {
   if (auto* referee = store_->referee()) TRY(referee->remove(base_.text(), version.version));
-  return store_->remove(version.path);
+  auto removed = store_->remove(version.path);
+  return !removed && is_not_found(removed.error()) ? Result<>() : removed;  // who drops the table was quicker
 }
 
 Result<> Versions::drop() const {

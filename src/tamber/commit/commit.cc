@@ -63,15 +63,22 @@ Result<std::vector<Published>> published_after(const Dataset& known) {
       });
 }
 
-// Whether a table was dropped before its next version was published: then the files are gone that both versions have.
+// Whether a table was dropped before its next version was published: then files are gone that this one has. Those that
+// the version before had, too, all are; of new ones the first was written before any that may have come later.
 bool lacks_files(const Dataset& before, const Dataset& next) {
-  for (const Fragment& fragment : *next.manifest()->fragments) {
-    auto older = before.fragment(fragment.id);
-    if (!older || fragment.files.empty() || !std::ranges::count(older->record().files, fragment.files[0])) continue;
-    auto there = next.store()->exists(older->path_of(fragment.files[0]));
+  std::optional<StorePath> first;
+  auto is_gone = [&](const StorePath& path) {
+    auto there = next.store()->exists(path);
     return there && !*there;
+  };
+  for (const FileFragment& fragment : next.fragments()) {
+    auto older = before.fragment(fragment.id());
+    for (const DataFile& file : fragment.record().files) {
+      if (older && std::ranges::count(older->record().files, file)) return is_gone(fragment.path_of(file));
+      if (!first) first = fragment.path_of(file);
+    }
   }
-  return false;
+  return first && is_gone(*first);
 }
 
 // Puts the own deletions together with those that others made in the same fragments, in new deletion files.
