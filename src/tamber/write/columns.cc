@@ -68,7 +68,9 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
     while (auto batch = TRY(updater.next()))
       TRY(updater.update(TRY(project(TRY(function.values(*batch)), *function.columns))));
     fragments.push_back(TRY(updater.finish()));
-    files.unused.push_back({.files = {fragments.back().files.back()}});
+    // A damaged record may count rows that aren't there. Then no file was written, and the last one is the table's.
+    if (fragments.back().files.size() > fragment.record().files.size())
+      files.unused.push_back({.files = {fragments.back().files.back()}});
     written = updater.write_schema();
   }
   files.unused.clear();
@@ -212,7 +214,11 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
     if (change.nullable == false && field->nullable)
       return fail(kInvalidInput,
                   fmt::format("Column \"{}\" is already nullable and thus cannot be made non-nullable", change.path));
-    Field& target = *changed.field(field->id);
+    Field* found = changed.field(field->id);
+    if (!found)
+      return fail(kInvalidInput,
+                  fmt::format("Column \"{}\" is part of another one that takes a new type", change.path));
+    Field& target = *found;
     if (change.new_name) target.name = *change.new_name;
     if (change.nullable) target.nullable = *change.nullable;
     if (!change.type) continue;

@@ -274,6 +274,15 @@ TEST(Columns, TakeAnotherTypeOfTheirKind) {
   }
 }
 
+TEST(Columns, TakeNoSecondChangeBelowANewType) {
+  auto columns = schema({field("l", list(item_field(int32())))});
+  auto stream = stream_of(columns, {parse_batch(columns, R"([{"l":[1,null]}])").value()});
+  Dataset table = insert("memory:///lists", *stream, {}).value();
+  const ColumnChange changes[] = {{"l", {}, {}, large_list(item_field(int64()))}, {"l.item", {}, {}, int16()}};
+  expect_refused(alter_columns(table, changes), R"(Column "l.item" is part of another one that takes a new type)");
+  EXPECT_EQ(read(alter_columns(table, {changes, 1})), R"([{"l":[1,null]}])");
+}
+
 TEST(Columns, KeepTheirValuesThroughNewNames) {
   Dataset table = delete_rows(make_table(), "id > 1").value();
   const ColumnChange swap[] = {{"id", "s"}, {"s", "id"}, {"p.x", "z"}};
