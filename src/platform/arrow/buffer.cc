@@ -49,7 +49,7 @@ bool freed_at_end() {
 }
 
 // Keeps released blocks whose pages the system has already given us. Sizes come in four steps to a power of two, so a
-// block wastes a fifth at most. Holds a bounded number of bytes; what does not fit goes back to the system.
+// block wastes a fifth at most. Holds a bounded number of bytes; when more come, blocks of other sizes leave.
 class BlockStore {
  public:
   static constexpr size_t kSmallest = 64 << 10;
@@ -90,9 +90,13 @@ class BlockStore {
         std::swap(own.size, size);
         if (!block) return;
       }
-      if (held_.fetch_add(size) + size <= kMostBytes) {
-        auto& shelf = shelf_of(size);
+      auto& shelf = shelf_of(size);
+      held_ += size;
+      while (size <= kMostBytes && held_ > kMostBytes && free_another(shelf)) {
+      }
+      if (held_ <= kMostBytes) {
         std::lock_guard lock(shelf.mutex);
+        shelf.size = size;
         try {
           shelf.blocks.push_back(block);
           return;
@@ -108,7 +112,25 @@ class BlockStore {
   struct Shelf {
     std::mutex mutex;
     std::vector<void*> blocks;
+    size_t size = 0;  // of each
   };
+
+  // Makes room at the cost of other sizes: what earlier queries needed may never be asked for again.
+  bool free_another(const Shelf& wanted) {
+    for (size_t i = 0; i < shelves_.size(); ++i) {
+      Shelf& shelf = shelves_[next_++ % shelves_.size()];
+      if (&shelf == &wanted) continue;
+      std::unique_lock lock(shelf.mutex);
+      if (shelf.blocks.empty()) continue;
+      void* block = shelf.blocks.back();
+      shelf.blocks.pop_back();
+      held_ -= shelf.size;
+      lock.unlock();
+      std::free(block);
+      return true;
+    }
+    return false;
+  }
 
   Shelf& shelf_of(size_t size) {
     size_t power = std::bit_width(size) - 1;
@@ -117,6 +139,7 @@ class BlockStore {
 
   std::array<Shelf, 64 * 4> shelves_;
   std::atomic<size_t> held_ = 0;
+  std::atomic<size_t> next_ = 0;  // to lose a block
 };
 
 BlockStore& blocks() {
