@@ -24,9 +24,11 @@ class FileSize {
 
 // A file with some columns of a fragment.
 struct DataFile {
-  std::string path;                     // below the table's data directory
-  std::vector<int32_t> fields;          // ids of the fields it holds
-  std::vector<int32_t> column_indices;  // 2.x: the column of the file for each of them
+  std::string path;             // below the table's data directory
+  std::vector<int32_t> fields;  // ids of the fields it holds
+  // 2.x: the column of the file for each of them. 0.x: the fields that the file was written with, once some of them are
+  // elsewhere.
+  std::vector<int32_t> column_indices;
   VersionNumbers version = {};
   FileSize size = {};
 

@@ -30,7 +30,8 @@ struct ColumnChange {
   std::optional<std::string> new_name = {};
   std::optional<bool> nullable = {};  // only a column that may not be null can change
   // Another of its kind: integers stay integers, texts texts, lists lists. Writes the column anew, for a member the
-  // whole of it, and drops its indexes. A value that does not fit fails the change.
+  // whole of it, and drops its indexes. A value that does not fit fails the change; fractions are rounded, and
+  // floating-point numbers that are too large become infinite.
   TypePtr type = nullptr;
 };
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes);
