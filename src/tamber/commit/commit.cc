@@ -331,7 +331,9 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     NextVersion next = TRY(version_after(newest, transaction, version));
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
-    bool quick = held || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
+    // In memory nobody waits, and who drops a table is in this process.
+    bool quick =
+        held || !newest.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
     held.reset();
     if (made && !quick && lacks_files(newest, *made)) {
       TRY(newest.place()->versions.withdraw(made->location()));
