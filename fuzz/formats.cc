@@ -207,12 +207,16 @@ void use_index(const Dataset& table, const IndexMetadata& record) {
   if (index->kind->rewrite) (void)index->kind->rewrite(index->parts, nullptr, into, {});
 }
 
-void use_table(const Files& files) {
+Result<Dataset> open_table(const Files& files) {
   auto session = std::make_shared<Session>();
   auto place = session->stores->resolve(kPlace).value();
   for (const auto& [path, bytes] : files)
     (void)place.store->put(StorePath::parse(place.path.text() + "/" + path).value(), buffer_of(bytes));
-  auto table = Dataset::open(kPlace, {.session = session});
+  return Dataset::open(kPlace, {.session = session});
+}
+
+void use_table(const Files& files) {
+  auto table = open_table(files);
   if (!table) return;
   (void)table->transaction();
   (void)table->versions();
@@ -226,11 +230,7 @@ void use_table(const Files& files) {
 
 // Tags say what a cleanup spares, so it has to read them all, and every version.
 void clean_up(const Files& files) {
-  auto session = std::make_shared<Session>();
-  auto place = session->stores->resolve(kPlace).value();
-  for (const auto& [path, bytes] : files)
-    (void)place.store->put(StorePath::parse(place.path.text() + "/" + path).value(), buffer_of(bytes));
-  auto table = Dataset::open(kPlace, {.session = session});
+  auto table = open_table(files);
   if (!table) return;
   (void)cleanup_old_versions(*table, {.older_than = std::chrono::seconds(0), .delete_unverified = true});
   EXPECT_TRUE(table->store()->exists(table->location().path).value());

@@ -85,7 +85,8 @@ Result<> read_message(std::span<const uint8_t> bytes, google::protobuf::MessageL
 
 Error in_file(const StorePath& path, const Error& error) {
   std::string name = path.text();
-  if (error.is(kCorruptFile) && error.subject().empty()) return Error(kCorruptFile, name, error.message(), error.where());
+  if (error.is(kCorruptFile) && error.subject().empty())
+    return Error(kCorruptFile, name, error.message(), error.where());
   // The store's own errors tell it anyway.
   if (error.kind().domain != ErrorDomain::Library || error.subject() == name || error.message().contains(name))
     return error;

@@ -72,8 +72,7 @@ Result<const Field*> indexed_field(const Schema& schema, const std::string& colu
   if (const Field* field = schema.field(column)) return field;
   std::vector<std::string> names;
   for (const Field& field : schema.fields) names.push_back(field.name);
-  return fail(kArrow,
-              fmt::format("Schema error: Unable to get field named \"{}\". Valid fields: {}", column, names));
+  return fail(kArrow, fmt::format("Schema error: Unable to get field named \"{}\". Valid fields: {}", column, names));
 }
 
 // One search, for vectors or texts, or neither.

@@ -193,7 +193,7 @@ Result<bool> can_follow(const Dataset& dataset, const IndexMetadata& index) {
   if (kind_of(dataset, index)) return true;
   if (!index.details) return false;  // an old record, whose files are gone
   return fail(kIndexError, fmt::format("Index type {} is not supported: index '{}' can't follow its rows",
-                                       index.details ? index.details->type_url : "", index.name));
+                                       index.details->type_url, index.name));
 }
 
 // The rows of an index when compaction has given it other fragments.

@@ -326,7 +326,8 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
     std::vector<int32_t> before = file.fields;
     std::ranges::replace_if(
         file.fields, [&](int32_t id) { return std::ranges::find(fields, id) != fields.end(); }, kElsewhere);
-    // Files of version 0.x have no columns to record. But some have nothing else either that tells where their pages lie.
+    // Files of version 0.x have no columns to record. But some have nothing else either that tells where their pages
+    // lie.
     if (file.column_indices.empty() && file.fields != before) file.column_indices = std::move(before);
   }
   return record;
