@@ -98,10 +98,9 @@ struct SortKey {
 };
 // The order of two batches' rows under the keys, nulls and direction included: negative, 0 or positive.
 Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, std::span<const SortKey> keys);
-// Positions of the rows in sorted order, stable; only the first `limit` of them when given, which costs less than
-// sorting all.
-Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,
-                                        std::optional<size_t> limit = {});
+// Positions of the rows in sorted order as uint32_t, stable; only the first `limit` of them when given, which costs less
+// than sorting all.
+Result<Buffer> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys, std::optional<size_t> limit = {});
 
 // Least and greatest valid value as arrays of one row; a null when there is none. NaN counts as the greatest number.
 struct MinMax {

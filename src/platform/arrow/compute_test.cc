@@ -105,10 +105,10 @@ TEST(Compare, OrdersEveryTypeTheSameWay) {
     auto mixed = concat({{make_nulls(c.type, 1), take(*values, reversed).value()}}).value();
     auto batch = RecordBatch::make(schema({field("x", c.type)}), {mixed}).value();
     SortKey key{0, false, false};
-    auto sorted = take(*mixed, sort_rows(batch, {&key, 1}).value()).value();
+    auto sorted = take(*mixed, sort_rows(batch, {&key, 1}).value().as<uint32_t>()).value();
     EXPECT_TRUE(equal(*sorted->slice(0, values->length), *values)) << to_json(*sorted);
     auto first_two = sort_rows(batch, {&key, 1}, 2).value();
-    EXPECT_TRUE(equal(*take(*mixed, first_two).value(), *values->slice(0, 2)));
+    EXPECT_TRUE(equal(*take(*mixed, first_two.as<uint32_t>()).value(), *values->slice(0, 2)));
     auto ends = min_max(*mixed).value();
     EXPECT_TRUE(equal(*ends.min, *values->slice(0, 1)));
     EXPECT_TRUE(equal(*ends.max, *values->slice(values->length - 1, 1)));
@@ -145,14 +145,15 @@ TEST(SortRows, GivesTheOrderOfTheKeysHoweverItIsFound) {
   for (const std::vector<SortKey>& keys : std::vector<std::vector<SortKey>>{
            {{0}}, {{0, true, false}}, {{1}}, {{2, true}}, {{3, false, false}}, {{2}, {0, true}, {1}}}) {
     auto order = key_order(batch, batch, keys).value();
-    auto rows = sort_rows(batch, keys).value();
+    Buffer sorted = sort_rows(batch, keys).value();
+    auto rows = sorted.as<uint32_t>();
     ASSERT_EQ(rows.size(), kRows);
     for (size_t i = 1; i < rows.size(); ++i) {
       int compared = order(rows[i - 1], rows[i]);
       ASSERT_TRUE(compared < 0 || (compared == 0 && rows[i - 1] < rows[i])) << keys[0].column << " at " << i;
     }
     auto first = sort_rows(batch, keys, 1000).value();
-    EXPECT_TRUE(std::ranges::equal(first, std::span(rows).first(1000)));
+    EXPECT_TRUE(std::ranges::equal(first.as<uint32_t>(), rows.first(1000)));
   }
 }
 

@@ -121,13 +121,14 @@ Result<Prefixes> prefixes(const Array& values) {
 using Row = unsigned __int128;
 uint32_t position(Row row) { return static_cast<uint32_t>(row); }
 
-// Sample sort: splitters deal the rows out to buckets, which are sorted side by side.
+// Sample sort: splitters deal the rows out to buckets, which are sorted side by side. The result is in one of the two
+// arrays.
 template <class Less>
-Result<> sort_on_all_cores(std::vector<Row>& rows, const Less& less) {
+Result<std::span<Row>> sort_on_all_cores(std::span<Row> rows, MutableBuffer& other, const Less& less) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 256), parts = buckets;
   if (rows.size() < 2 * kGrain || compute_width() == 1) {
     std::sort(rows.begin(), rows.end(), less);
-    return {};
+    return rows;
   }
   constexpr size_t kSamples = 32;  // of each bucket
   std::vector<Row> splitters(buckets * kSamples);
@@ -136,14 +137,14 @@ Result<> sort_on_all_cores(std::vector<Row>& rows, const Less& less) {
   for (size_t i = 1; i < buckets; ++i) splitters[i - 1] = splitters[i * kSamples];
   splitters.resize(buckets - 1);
 
-  std::vector<uint8_t> bucket(rows.size());
+  MutableBuffer bucket(rows.size());
   std::vector<std::vector<size_t>> places(parts, std::vector<size_t>(buckets));
   auto part = [&](size_t i) { return i * rows.size() / parts; };
   TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
     for (size_t p = begin; p < end; ++p)
       for (size_t i = part(p); i < part(p + 1); ++i) {
         auto at = std::upper_bound(splitters.begin(), splitters.end(), rows[i], less) - splitters.begin();
-        bucket[i] = static_cast<uint8_t>(at);
+        bucket.data()[i] = static_cast<uint8_t>(at);
         ++places[p][at];
       }
     return {};
@@ -155,18 +156,18 @@ Result<> sort_on_all_cores(std::vector<Row>& rows, const Less& less) {
     for (auto& of_part : places) sum += std::exchange(of_part[b], sum);
   }
   starts.push_back(sum);
-  std::vector<Row> dealt(rows.size());
+  other.resize(rows.size_bytes());
+  std::span<Row> dealt(other.as<Row>(), rows.size());
   TRY(parallel_for(parts, 1, [&](size_t begin, size_t end) -> Result<> {
     for (size_t p = begin; p < end; ++p)
-      for (size_t i = part(p); i < part(p + 1); ++i) dealt[places[p][bucket[i]]++] = rows[i];
+      for (size_t i = part(p); i < part(p + 1); ++i) dealt[places[p][bucket.data()[i]]++] = rows[i];
     return {};
   }));
   TRY(parallel_for(buckets, 1, [&](size_t begin, size_t end) -> Result<> {
     std::sort(dealt.begin() + starts[begin], dealt.begin() + starts[end], less);
     return {};
   }));
-  rows = std::move(dealt);
-  return {};
+  return dealt;
 }
 
 // A row by a number of the order of its value.
@@ -196,7 +197,7 @@ std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, st
 
 // The order of many rows whose numbers tell all. Splitters deal them out to buckets, which are sorted side by side;
 // nulls have one of their own.
-Result<std::vector<uint32_t>> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
+Result<Buffer> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 250), parts = buckets;
   auto number = [&](size_t i) { return key.descending ? ~numbers[i] : numbers[i]; };
   auto is_null = [&](size_t i) { return valid.present() && !valid[i]; };
@@ -241,7 +242,7 @@ Result<std::vector<uint32_t>> sorted_by_number(Prefixes numbers, const Bitmap& v
   starts.push_back(sum);
   uint64_t least = std::ranges::min(all, {}, &Part::least).least, most = std::ranges::max(all, {}, &Part::most).most;
 
-  std::vector<uint32_t> result(rows);
+  MutableBuffer result(rows * sizeof(uint32_t));
   auto sort = [&]<class Number>(Number) -> Result<> {
     using Row = Numbered<Number>;
     MutableBuffer dealt(rows * sizeof(Row));
@@ -257,25 +258,26 @@ Result<std::vector<uint32_t>> sorted_by_number(Prefixes numbers, const Bitmap& v
         std::span<Row> bucket(dealt.as<Row>() + starts[b], starts[b + 1] - starts[b]);
         MutableBuffer other(bucket.size_bytes());
         if (b != null_bucket) bucket = sorted_by_bytes(bucket, std::span(other.as<Row>(), bucket.size()));
-        std::ranges::transform(bucket, result.begin() + starts[b], [](Row row) { return row.position; });
+        std::ranges::transform(bucket, result.as<uint32_t>() + starts[b], [](Row row) { return row.position; });
       }
       return {};
     });
   };
   TRY(most - least <= UINT32_MAX ? sort(uint32_t()) : sort(uint64_t()));
-  return result;
+  return std::move(result).freeze();
 }
 
 template <class Less>
-Result<std::vector<uint32_t>> sorted(std::vector<Row> rows, std::optional<size_t> limit, const Less& less) {
+Result<Buffer> sorted(std::span<Row> rows, std::optional<size_t> limit, const Less& less) {
   if (limit && *limit < rows.size()) {
     std::nth_element(rows.begin(), rows.begin() + *limit, rows.end(), less);
-    rows.resize(*limit);
+    rows = rows.first(*limit);
   }
-  TRY(sort_on_all_cores(rows, less));
-  std::vector<uint32_t> result(rows.size());
-  std::ranges::transform(rows, result.begin(), position);
-  return result;
+  MutableBuffer other;
+  rows = TRY(sort_on_all_cores(rows, other, less));
+  MutableBuffer result(rows.size() * sizeof(uint32_t));
+  std::ranges::transform(rows, result.as<uint32_t>(), position);
+  return std::move(result).freeze();
 }
 
 }  // namespace
@@ -304,8 +306,7 @@ Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, st
   };
 }
 
-Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys,
-                                        std::optional<size_t> limit) {
+Result<Buffer> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys, std::optional<size_t> limit) {
   if (batch.num_rows > UINT32_MAX) return fail(kCompute, "more rows than can be sorted at once");
   if (keys.empty()) return fail(kCompute, "there is nothing to sort by");
   const SortKey& first = keys[0];
@@ -314,7 +315,8 @@ Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<cons
   Bitmap valid = logical_validity(column);
   if (values.exact && keys.size() == 1 && !limit && batch.num_rows >= 2 * kGrain)
     return sorted_by_number(std::move(values), valid, batch.num_rows, first);
-  std::vector<Row> rows(batch.num_rows);
+  MutableBuffer unsorted(batch.num_rows * sizeof(Row));
+  std::span<Row> rows(unsorted.as<Row>(), batch.num_rows);
   TRY(parallel_for(rows.size(), kGrain, [&](size_t begin, size_t end) -> Result<> {
     for (size_t i = begin; i < end; ++i) {
       // Nulls are 0 or 2, all else is 1.
@@ -324,9 +326,9 @@ Result<std::vector<uint32_t>> sort_rows(const RecordBatch& batch, std::span<cons
     }
     return {};
   }));
-  if (values.exact && keys.size() == 1) return sorted(std::move(rows), limit, std::less<>());
+  if (values.exact && keys.size() == 1) return sorted(rows, limit, std::less<>());
   auto order = TRY(key_order(batch, batch, values.exact ? keys.subspan(1) : keys));
-  return sorted(std::move(rows), limit, [&](Row left, Row right) {
+  return sorted(rows, limit, [&](Row left, Row right) {
     if (left >> 32 != right >> 32) return left < right;
     int compared = order(position(left), position(right));
     return compared ? compared < 0 : left < right;

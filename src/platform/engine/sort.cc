@@ -23,18 +23,19 @@ constexpr size_t kMergeBytes = 64 << 20;
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                            std::span<const SortKey> keys, std::optional<size_t> limit = {}) {
   auto all = TRY(concat(schema, batches));
-  return take(all, TRY(sort_rows(all, keys, limit)));
+  return take(all, TRY(sort_rows(all, keys, limit)).as<uint32_t>());
 }
 
 // Rows that know their order, but lie where they came. All cores bring them into it, as they are asked for.
 class OrderedTasks final : public BatchTasks {
  public:
-  OrderedTasks(RecordBatch rows, std::vector<uint32_t> order, size_t length)
+  OrderedTasks(RecordBatch rows, Buffer order, size_t length)
       : run_(std::make_shared<const Run>(std::move(rows), std::move(order))), length_(length) {}
 
   Result<std::optional<BatchWork>> next() override {
-    if (at_ >= run_->order.size()) return std::nullopt;
-    auto rows = std::span(run_->order).subspan(at_, std::min(length_, run_->order.size() - at_));
+    auto left = run_->order.as<uint32_t>().subspan(at_);
+    if (left.empty()) return std::nullopt;
+    auto rows = left.first(std::min(length_, left.size()));
     at_ += rows.size();
     return BatchWork([run = run_, rows] { return take(run->rows, rows); });
   }
@@ -42,7 +43,7 @@ class OrderedTasks final : public BatchTasks {
  private:
   struct Run {
     RecordBatch rows;
-    std::vector<uint32_t> order;
+    Buffer order;
   };
   std::shared_ptr<const Run> run_;
   const size_t length_;

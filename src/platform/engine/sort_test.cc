@@ -51,7 +51,7 @@ TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
   std::string folder = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
   std::filesystem::create_directory(folder);
   for (std::vector<SortKey> keys : {std::vector<SortKey>{{0}}, {{0, true, false}, {1}}, {{1, false}, {0, true}}}) {
-    auto expected = take(all, sort_rows(all, keys).value()).value();
+    auto expected = take(all, sort_rows(all, keys).value().as<uint32_t>()).value();
     for (size_t memory : {size_t(1) << 30, size_t(100'000), size_t(1)}) {
       TaskContext context{.batch_size = 100, .memory = std::make_shared<MemoryPool>(memory), .spill_directory = folder};
       EXPECT_TRUE(equal(run(sort_plan(input, keys), context), expected)) << memory;

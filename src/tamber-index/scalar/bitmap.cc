@@ -179,7 +179,8 @@ Result<IndexPtr> open_as(std::string_view type, const IndexFolder& folder) {
   rows.schema = schema({field("", rows.columns[0]->type)});
   // Where a value is there twice, the later row counts.
   std::vector<uint32_t> order;
-  for (uint32_t row : TRY(sort_rows(rows, std::array{SortKey{0}}))) {
+  Buffer sorted = TRY(sort_rows(rows, std::array{SortKey{0}}));
+  for (uint32_t row : sorted.as<uint32_t>()) {
     if (!order.empty() && equal_rows(*rows.columns[0], order.back(), *rows.columns[0], row)) order.pop_back();
     order.push_back(row);
   }

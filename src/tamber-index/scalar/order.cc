@@ -144,7 +144,7 @@ Result<KeyRanges> key_ranges(const IndexQuery& query, const TypePtr& type) {
     // One NaN equals every other.
     if (floats && any_nan(keys, type)) keys = TRY(concat(std::array{keys, nan_keys(type)}));
     RecordBatch column = {schema({field("", keys->type)}), keys->length, {keys}};
-    ArrayPtr sorted = TRY(take(*keys, TRY(sort_rows(column, std::array{SortKey{0}}))));
+    ArrayPtr sorted = TRY(take(*keys, TRY(sort_rows(column, std::array{SortKey{0}})).as<uint32_t>()));
     auto order = TRY(row_order(*sorted, *sorted));
     for (uint32_t i = 0; i < sorted->length; ++i)
       if (i == 0 || order(i - 1, i) != 0) result.ranges.push_back({i, i});
