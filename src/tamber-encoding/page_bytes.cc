@@ -17,49 +17,56 @@ constexpr uint64_t kReadByAll = 64 << 20;
 constexpr uint64_t kNear = 8 << 10;
 constexpr uint64_t kTogether = 64 << 10;
 
-// The ranges one after the other, if the page cache has them all.
-std::optional<Buffer> gather_now(const FileScheduler& file, std::span<const ByteRange> ranges) {
+// Where bytes of the file belong.
+struct Place {
+  ByteRange bytes;
+  uint8_t* to;
+};
+
+// Adds the places of ranges that come one after the other.
+void add_places(std::span<const ByteRange> ranges, uint8_t* to, std::vector<Place>& places) {
+  for (const ByteRange& range : ranges) {
+    places.push_back({range, to});
+    to += range.size();
+  }
+}
+
+// Fills all places, if the page cache has what belongs there. Those that are neighbours in the file should follow each
+// other.
+bool fill_now(const FileScheduler& file, std::span<const Place> places) {
   struct Read {
-    size_t first;  // of the ranges that it serves
+    size_t first;  // of the places that it serves
     ByteRange bytes;
-    uint64_t place;  // in the result
   };
   std::vector<Read> reads;
   uint64_t size = 0;
-  for (size_t i = 0; i < ranges.size(); ++i) {
-    const ByteRange& range = ranges[i];
+  for (size_t i = 0; i < places.size(); ++i) {
+    const ByteRange& range = places[i].bytes;
     ByteRange* last = reads.empty() ? nullptr : &reads.back().bytes;
     if (last && range.begin >= last->end && range.begin - last->end <= kNear && range.end - last->begin <= kTogether)
       last->end = range.end;
     else
-      reads.push_back({i, range, size});
+      reads.push_back({i, range});
     size += range.size();
   }
-  MutableBuffer all(size);
   std::atomic<bool> complete = true;
   auto read_some = [&](size_t begin, size_t end) -> Result<> {
     uint8_t block[kTogether];
     for (size_t i = begin; i < end && complete; ++i) {
-      const auto& [first, bytes, place] = reads[i];
-      uint8_t* to = all.data() + place;
-      size_t behind = i + 1 < reads.size() ? reads[i + 1].first : ranges.size();
-      if (behind - first == 1) {
-        if (!file.read_into_now(bytes.begin, {to, bytes.size()})) complete = false;
-        continue;
-      }
-      if (!file.read_into_now(bytes.begin, {block, bytes.size()})) complete = false;
-      for (const ByteRange& range : ranges.subspan(first, behind - first)) {
-        std::memcpy(to, block + (range.begin - bytes.begin), range.size());
-        to += range.size();
-      }
+      const auto& [first, bytes] = reads[i];
+      auto served = places.subspan(first, (i + 1 < reads.size() ? reads[i + 1].first : places.size()) - first);
+      bool alone = served.size() == 1;
+      if (!file.read_into_now(bytes.begin, {alone ? served[0].to : block, bytes.size()})) complete = false;
+      if (alone) continue;
+      for (const Place& place : served)
+        std::memcpy(place.to, block + (place.bytes.begin - bytes.begin), place.bytes.size());
     }
     return {};
   };
   bool by_all = reads.size() >= 2 * kSharedOut || size >= kReadByAll;
   auto read =
       by_all ? parallel_for(reads.size(), size >= kReadByAll ? 1 : kSharedOut, read_some) : read_some(0, reads.size());
-  if (!read || !complete) return std::nullopt;
-  return std::move(all).freeze();
+  return read && complete;
 }
 
 std::optional<std::vector<Buffer>> read_now(const FileScheduler& file, std::span<const ByteRange> ranges) {
@@ -76,6 +83,12 @@ std::optional<std::vector<Buffer>> read_now(const FileScheduler& file, std::span
   });
   if (!read || !complete) return std::nullopt;
   return all;
+}
+
+uint64_t size_of(std::span<const ByteRange> ranges) {
+  uint64_t size = 0;
+  for (const ByteRange& range : ranges) size += range.size();
+  return size;
 }
 
 Buffer joined(std::span<const Buffer> pieces) {
@@ -103,11 +116,36 @@ std::optional<std::vector<Buffer>> PageBytes::get(std::span<const ByteRange> ran
 }
 
 std::optional<Buffer> PageBytes::get_joined(std::span<const ByteRange> ranges) {
-  if (ranges.size() > 1 && fetched_.empty() && missing_.empty() && !file_.reader()->resident())
-    if (auto all = gather_now(file_, ranges)) return all;
+  if (ranges.size() > 1 && fetched_.empty() && missing_.empty() && !file_.reader()->resident()) {
+    MutableBuffer all(size_of(ranges));
+    std::vector<Place> places;
+    add_places(ranges, all.data(), places);
+    if (fill_now(file_, places)) return std::move(all).freeze();
+  }
   auto pieces = get(ranges);
   if (!pieces) return std::nullopt;
   return pieces->size() == 1 ? std::move(pieces->front()) : joined(*pieces);
+}
+
+std::optional<Buffer> PageBytes::join_later(std::vector<ByteRange> ranges) {
+  if (!fetched_.empty() || !missing_.empty() || file_.reader()->resident()) return get_joined(ranges);
+  MutableBuffer all(size_of(ranges));
+  uint8_t* to = all.data();
+  Buffer promised = std::move(all).freeze();
+  later_.push_back({std::move(ranges), promised, to});
+  return promised;
+}
+
+bool PageBytes::complete() {
+  auto later = std::exchange(later_, {});
+  if (missing_.empty()) {
+    std::vector<Place> places;
+    for (const Later& each : later) add_places(each.ranges, each.to, places);
+    std::ranges::sort(places, {}, [](const Place& place) { return place.bytes.begin; });
+    if (fill_now(file_, places)) return true;
+  }
+  for (Later& each : later) missing_.push_back(std::move(each.ranges));
+  return false;
 }
 
 Result<> PageBytes::fetch() {

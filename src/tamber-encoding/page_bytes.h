@@ -50,8 +50,12 @@ class PageBytes {
   std::optional<std::vector<Buffer>> get(std::span<const ByteRange> ranges);
   // The ranges one after the other as one buffer.
   std::optional<Buffer> get_joined(std::span<const ByteRange> ranges);
+  // The same for a decoder that need not look at the bytes: they may come only when it is complete. Neighbours in the
+  // file are read together then, whatever columns they belong to.
+  std::optional<Buffer> join_later(std::vector<ByteRange> ranges);
 
-  bool complete() const { return missing_.empty(); }
+  // Brings what was left for later. Whether nothing is missing.
+  bool complete();
   Result<> fetch();
 
   SharedParts& shared() { return shared_; }
@@ -63,6 +67,12 @@ class PageBytes {
   SharedParts& shared_;
   std::map<std::vector<ByteRange>, std::vector<Buffer>> fetched_;
   std::vector<std::vector<ByteRange>> missing_;
+  struct Later {
+    std::vector<ByteRange> ranges;
+    Buffer promised;
+    uint8_t* to;  // its bytes
+  };
+  std::vector<Later> later_;
 };
 
 }  // namespace tamber

@@ -69,12 +69,12 @@ class Reader : public ColumnReader {
       case Layout::Bytes64: return read_texts(field, type, parts, columns, bytes);
       case Layout::Dictionary: {
         if (!field.dictionary || !field.dictionary->values) return damaged("its dictionary is missing");
-        auto keys = TRY(read_plain(field, type->key, parts, columns, bytes));
+        auto keys = bytes.get_joined(TRY(find_pages(field, parts, *byte_width(*type) * 8, 0, columns)));
         if (!keys) return nullptr;
         // A null entry is an empty text where there can't be nulls.
         ArrayPtr entries = field.dictionary->values;
         if (!field.nullable && entries->null_count() > 0) entries = with_validity(*entries, {});
-        return dictionary_column(*keys, entries, type);
+        return dictionary_column(*array_over(type->key, count, *std::move(keys)), entries, type);
       }
       default: return read_plain(field, type, parts, columns, bytes);
     }
@@ -104,7 +104,7 @@ class Reader : public ColumnReader {
     uint64_t count = count_of(parts);
     if (auto width = byte_width(*type)) {
       if (*width == 0) return array_over(type, count, Buffer());
-      auto values = bytes.get_joined(TRY(find_pages(field, parts, *width * 8, 0, columns)));
+      auto values = bytes.join_later(TRY(find_pages(field, parts, *width * 8, 0, columns)));
       return values ? array_over(type, count, *std::move(values)) : nullptr;
     }
     // Booleans, or lists of them.
@@ -132,7 +132,7 @@ class Reader : public ColumnReader {
     std::vector<size_t> runs;
     for (const BatchRows& part : parts) runs.push_back(part.rows.size());
     auto places = TRY(find_texts(*type, numbers->as<uint64_t>(), runs, field.nullable, file_size_));
-    auto texts = places.bytes.empty() ? Buffer() : bytes.get_joined(places.bytes);
+    auto texts = places.bytes.empty() ? Buffer() : bytes.join_later(std::move(places.bytes));
     if (!texts) return nullptr;
     return make_bytes(type, count_of(parts), std::move(places.offsets), *std::move(texts), std::move(places.validity));
   }
