@@ -39,6 +39,8 @@ class Index {
   virtual Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const;
   // Those of all rows that it names by their addresses. Reads the whole index: for versions that don't tell.
   virtual Result<RoaringBitmap> fragments() const;
+  // Brings into the folder's cache what searches would read bit by bit, for kinds that gain by it.
+  virtual Result<> prewarm() const { return {}; }
 
   const IndexInfo info;
 };

@@ -170,6 +170,11 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return fragments;
   }
 
+  Result<> prewarm() const override {
+    for (const auto& partition : partitions_) TRY(partition->load_postings());
+    return {};
+  }
+
  private:
   // What the query's words mean here.
   Result<std::shared_ptr<const TextRanking>> ranking(const TextQuery& query) const {

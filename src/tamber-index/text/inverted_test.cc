@@ -401,6 +401,11 @@ TEST(Inverted, reads_what_others_wrote) {
     write_elsewhere(test.folder, texts, legacy);
     auto index = open_inverted(test.folder);
     ASSERT_TRUE(index) << index.error().display();
+    // Once all lists are loaded, searches read none.
+    ASSERT_TRUE((*index)->prewarm());
+    uint64_t misses = test.folder.cache.store().misses();
+    EXPECT_TRUE(search(**index, {.words = "b bb d the", .count = 10}));
+    EXPECT_EQ(test.folder.cache.store().misses(), misses);
     expect_same(**index, texts, random, 40);
 
     auto live = std::make_shared<RowIdTreeMap>();

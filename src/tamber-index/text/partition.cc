@@ -152,11 +152,7 @@ Result<std::shared_ptr<const PositionList>> TextPartition::positions(uint32_t to
 }
 
 Result<PostingList> TextPartition::read_postings(uint32_t token) const {
-  if (!is_legacy()) {
-    auto batch = TRY(read_columns(lists_, {"_posting"}, RowSelection::range(token, token + uint64_t(1))));
-    auto offsets = TRY(list_offsets(batch.find("_posting")));
-    return check_list(*batch.columns[0]->children[0], offsets[0], offsets[1], counts_[token], rows_.size());
-  }
+  if (!is_legacy()) return std::move(TRY(read_postings(token, token + 1))[0]);
   std::vector<Posting> postings;
   TRY(read_legacy(token, false, postings));
   PostingList list{static_cast<uint32_t>(postings.size()), {}, {}};
@@ -174,6 +170,32 @@ Result<PostingList> TextPartition::read_postings(uint32_t token) const {
   }
   list.bytes = std::move(bytes).freeze();
   return list;
+}
+
+Result<std::vector<PostingList>> TextPartition::read_postings(uint32_t first, uint32_t last) const {
+  auto batch = TRY(read_columns(lists_, {"_posting"}, RowSelection::range(first, last)));
+  auto offsets = TRY(list_offsets(batch.find("_posting")));
+  std::vector<PostingList> lists;
+  for (uint32_t token = first; token < last; ++token, offsets = offsets.subspan(1))
+    lists.push_back(
+        TRY(check_list(*batch.columns[0]->children[0], offsets[0], offsets[1], counts_[token], rows_.size())));
+  return lists;
+}
+
+Result<> TextPartition::load_postings() const {
+  constexpr uint32_t kAtOnce = 4096;
+  auto all = static_cast<uint32_t>(counts_.size());
+  for (uint32_t first = 0; first < all; first += kAtOnce) {
+    uint32_t last = std::min(all - first, kAtOnce) + first;
+    if (is_legacy()) {
+      for (uint32_t token = first; token < last; ++token) TRY(postings(token));
+      continue;
+    }
+    std::vector<PostingList> lists = TRY(read_postings(first, last));
+    for (uint32_t i = 0; i < lists.size(); ++i)
+      cache_.put(std::to_string(first + i), std::make_shared<const PostingList>(std::move(lists[i])));
+  }
+  return {};
 }
 
 Result<RecordBatch> TextPartition::read_legacy(uint32_t token, bool positions, std::vector<Posting>& postings) const {

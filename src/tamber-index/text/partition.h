@@ -29,6 +29,8 @@ class TextPartition {
   // By the token's number.
   Result<std::shared_ptr<const PostingList>> postings(uint32_t token) const;
   Result<std::shared_ptr<const PositionList>> positions(uint32_t token) const;
+  // All posting lists, without positions, into the cache.
+  Result<> load_postings() const;
   // What the blocks' highest scores of a token are to be multiplied with, for an index of these statistics.
   float bound(uint32_t token, const TextStatistics& index, float rarity) const;
 
@@ -44,6 +46,7 @@ class TextPartition {
       : cache_(folder.cache.with_prefix(name)), lists_(std::move(lists)) {}
   Result<> open_documents(const IndexFolder& folder, std::string_view name);
   Result<PostingList> read_postings(uint32_t token) const;
+  Result<std::vector<PostingList>> read_postings(uint32_t first, uint32_t last) const;
   Result<PositionList> read_positions(uint32_t token) const;
   Result<RecordBatch> read_legacy(uint32_t token, bool positions, std::vector<Posting>& postings) const;
   Result<TokenPostings> read_tokens(size_t first, size_t last) const;

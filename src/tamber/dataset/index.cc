@@ -166,6 +166,12 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
   return index;
 }
 
+Result<> prewarm_index(const Dataset& dataset, std::string_view name) {
+  TableIndex index = TRY(open_index(dataset, name));
+  for (const IndexPart& part : index.parts) TRY(part.index->prewarm());
+  return {};
+}
+
 Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, uint64_t most,
                                                      const TaskContext& context) const {
   RowIdTreeMap found;

@@ -22,6 +22,9 @@ struct TableIndex {
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
                               const std::shared_ptr<Counters>& counters = nullptr);
 
+// Loads ahead of searches what they would load. kIndexNotFound when there is no such index.
+Result<> prewarm_index(const Dataset& dataset, std::string_view name);
+
 // Null for what is no index of rows, and for layouts newer than this library.
 const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
 // A newer program made the index. It is left alone, as if it were not there.

@@ -56,6 +56,7 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, match("red", {})),
             "Cannot perform full text search unless an INVERTED index has been created on at least one column");
   table = with_index(table, "body");
+  EXPECT_TRUE(prewarm_index(table, "body_idx"));
   EXPECT_EQ(search(table, match("red")), "1 3 ");
   EXPECT_EQ(search(table, match("red", {})), "1 3 ");
   EXPECT_EQ(search(table, match("red"), "id > 1"), "3 ");
