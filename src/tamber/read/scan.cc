@@ -60,7 +60,7 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
     if (left == 0) break;
     Part part{FileFragment(dataset, record)};
     auto rows = part.fragment.recorded_rows();
-    if (rows == 0) continue;
+    if (rows == 0 && !options.keep_deleted) continue;
     if (options.found) {
       auto fragment = static_cast<uint32_t>(record.id);
       part.found = options.found->rows.find(fragment);
@@ -163,7 +163,7 @@ class ScanTasks final : public BatchTasks {
 
   Result<> begin() {
     scheduler_.emplace(dataset_.store());
-    if (filter_ && !options_.found && !options_.rows) {
+    if (filter_ && !options_.found && !options_.rows && options_.use_indexes && !options_.keep_deleted) {
       uint64_t rows = 0;
       for (const Fragment& record : *options_.fragments) rows += record.physical_rows.value_or(0);
       if (auto found = find_rows(dataset_, filter_->condition(), rows / kWorthAnIndex, context_))
@@ -176,6 +176,7 @@ class ScanTasks final : public BatchTasks {
       const Part& part = parts_[at_];
       FragmentReadOptions read{.with_row_id = options_.with_row_id,
                                .with_row_address = options_.with_row_address,
+                               .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_,
                                .priority = at_++};
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {

@@ -21,6 +21,8 @@ struct ScanOptions {
   std::optional<uint32_t> batch_size = {};      // what suits the columns' width when not given
   bool with_row_id = false;
   bool with_row_address = false;
+  bool keep_deleted = false;                     // deleted rows too, without id and address; not with `rows` or `found`
+  bool use_indexes = true;                       // to find the rows of a condition
   std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead over a network
 };
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/base/settings.h"
+#include "platform/engine/batches.h"
 #include "platform/engine/count.h"
 #include "platform/engine/filter.h"
 #include "platform/engine/limit.h"
@@ -188,6 +189,11 @@ Result<Scanner::Outline> Scanner::outline() const {
   }
   if (outline.output.empty() && !with_row_id && !with_row_address)
     return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
+  if (include_deleted_rows) {
+    if (!with_row_id) return fail(kInvalidInput, "include_deleted_rows is set but with_row_id is false");
+    if (nearest) return fail(kInvalidInput, "Cannot include deleted rows in a nearest neighbor search");
+    if (text) return fail(kInvalidInput, "Cannot include deleted rows in an FTS search");
+  }
   for (const auto& [name, flag] : {std::pair(kDistance, nearest.has_value()),
                                    {kScore, text.has_value()},
                                    {kRowId, with_row_id},
@@ -211,7 +217,8 @@ Result<Scanner::Outline> Scanner::outline() const {
   std::set<std::string> first;
   for (const ColumnPath& path : early) first.insert(path[0]);
   bool filtered = outline.among.expression != nullptr, sorted = !ordering.empty();
-  bool pick = searches() || (filtered && (limit || sorted)) || (sorted && limit);
+  // What is deleted has no address to be fetched by.
+  bool pick = !include_deleted_rows && (searches() || (filtered && (limit || sorted)) || (sorted && limit));
   for (const ColumnPath& path : stored) {
     bool now = !pick || first.contains(path[0]) || (!searches() && is_narrow(*table.field(path[0])));
     (now ? early : late).push_back(path);
@@ -221,7 +228,7 @@ Result<Scanner::Outline> Scanner::outline() const {
 
   if (outline.among.never || outline.found.never) {
     outline.fetch = 0;
-  } else if (!searches() && !filtered && !sorted && (offset > 0 || limit)) {
+  } else if (!searches() && !filtered && !sorted && !include_deleted_rows && (offset > 0 || limit)) {
     if (auto all = recorded_rows(dataset, *(fragments ? fragments : dataset.manifest()->fragments))) {
       uint64_t begin = std::min(offset, *all);
       outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *all - begin)};
@@ -241,7 +248,9 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
                              .rows = outline.rows,
                              .batch_size = batch_size,
                              .with_row_id = outline.row_id,
-                             .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing});
+                             .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,
+                             .keep_deleted = include_deleted_rows,
+                             .use_indexes = use_scalar_index});
 }
 
 // The vectors that a search looks at, and the addresses of their rows; ids too where they are wanted.
@@ -368,7 +377,10 @@ Result<PlanNodePtr> Scanner::plan() const {
 Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
   TaskContext context = given;
   if (!context.memory && !environment(kNoSpilling)) context.memory = std::make_shared<MemoryPool>(kQueryMemory.value());
-  return run_plan(*TRY(plan()), context);
+  auto rows = TRY(run_plan(*TRY(plan()), context));
+  if (!strict_batch_size) return rows;
+  uint64_t exactly = batch_size ? kScanBatchRows.value_or(*batch_size) : kScanBatchRows.value();
+  return cut_anew(std::move(rows), std::max<uint64_t>(exactly, 1));
 }
 
 Result<bool> Scanner::selects_all() const {

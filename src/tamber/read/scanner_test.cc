@@ -121,6 +121,39 @@ TEST(Scanner, GivesWhatIsAskedFor) {
 }
 
 // However many rows a condition finds, all their columns belong together, also behind deleted rows.
+TEST(Scanner, GivesDeletedRowsWithoutTheirIds) {
+  Scanner scanner{table(), {{"id", "text"}}, "id >= 10009 AND id <= 10011"};
+  scanner.with_row_id = scanner.include_deleted_rows = true;
+  uint64_t first = uint64_t(1) << 32;
+  EXPECT_EQ(read(scanner).rows,
+            fmt::format(R"([{{"id":10009,"text":"{:0100}","_rowid":{}}},{{"id":10010,"text":"{:0100}","_rowid":null}},)"
+                        R"({{"id":10011,"text":"{:0100}","_rowid":{}}}])",
+                        10009, first + 9, 10010, 10011, first + 11));
+  // The same when only few are fetched, and when they are counted off.
+  scanner.columns = {{"id"}};
+  scanner.filter = {};
+  scanner.offset = 10'010;
+  scanner.limit = 1;
+  EXPECT_EQ(read(scanner).rows, R"([{"id":10010,"_rowid":null}])");
+  scanner.with_row_id = false;
+  EXPECT_TRUE(read(scanner).rows.contains("include_deleted_rows is set but with_row_id is false"));
+}
+
+TEST(Scanner, CutsBatchesExactly) {
+  Scanner scanner{table(), {{"id"}}, "id % 7 = 0"};
+  scanner.batch_size = 1000;
+  scanner.strict_batch_size = true;
+  uint64_t rows = scanner.count().value();
+  auto stream = scanner.stream().value();
+  for (uint64_t left = rows; left > 0;) {
+    auto batch = stream->next().value();
+    ASSERT_TRUE(batch);
+    EXPECT_EQ(batch->num_rows, std::min<uint64_t>(left, 1000));
+    left -= batch->num_rows;
+  }
+  EXPECT_FALSE(stream->next().value());
+}
+
 TEST(Scanner, FindsWholeRows) {
   for (int step : {1, 7, 100, 3000, 50'000}) {
     for (std::string condition : {"id % {} = 0", "place.x % {} = 0", "text IS NOT NULL AND id % {} = 0"}) {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/arrow/compute.h"
+#include "platform/engine/batches.h"
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
@@ -48,6 +49,29 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
   return std::make_shared<const Schema>(std::move(merged));
 }
 
+// The fragment with the file of values that an earlier attempt left, unless the table has changed or lost the file.
+Result<std::optional<Fragment>> saved_columns(const FileFragment& fragment, ColumnCheckpoint& checkpoint) {
+  auto saved = TRY(checkpoint.load_fragment(static_cast<uint32_t>(fragment.id())));
+  if (!saved || saved->files.empty()) return std::nullopt;
+  Fragment now = fragment.record();
+  now.files.push_back(saved->files.back());
+  // Ids may have gone to other columns since.
+  int32_t known = fragment.dataset().manifest()->max_field_id();
+  if (now.files != saved->files || std::ranges::min(now.files.back().fields) <= known) return std::nullopt;
+  if (!TRY(fragment.dataset().store()->exists(fragment.path_of(now.files.back())))) return std::nullopt;
+  return now;
+}
+
+Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordBatch& rows,
+                                   ColumnCheckpoint::BatchKey key) {
+  if (function.checkpoint)
+    if (auto saved = TRY(function.checkpoint->load_batch(key)); saved && saved->num_rows == rows.num_rows)
+      return *std::move(saved);
+  RecordBatch values = TRY(function.values(rows));
+  if (function.checkpoint) TRY(function.checkpoint->save_batch(key, values));
+  return values;
+}
+
 // Each fragment with one more data file, which holds what the function gives. The file has the fields of `written`, or
 // new ones.
 Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
@@ -63,50 +87,29 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
   for (const FileFragment& fragment : dataset.fragments()) {
     // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
     if (TRY(fragment.count_rows()) == 0) continue;
+    if (function.checkpoint)
+      if (auto saved = TRY(saved_columns(fragment, *function.checkpoint))) {
+        fragments.push_back(*std::move(saved));
+        continue;
+      }
     Updater updater = TRY(Updater::open(
         fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
-    while (auto batch = TRY(updater.next()))
-      TRY(updater.update(TRY(project(TRY(function.values(*batch)), *function.columns))));
+    ColumnCheckpoint::BatchKey key{static_cast<uint32_t>(fragment.id()), 0};
+    for (; auto batch = TRY(updater.next()); ++key.batch_number)
+      TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
     fragments.push_back(TRY(updater.finish()));
     // A damaged record may count rows that aren't there. Then no file was written, and the last one is the table's.
-    if (fragments.back().files.size() > fragment.record().files.size())
-      files.unused.push_back({.files = {fragments.back().files.back()}});
+    if (fragments.back().files.size() > fragment.record().files.size()) {
+      if (function.checkpoint)
+        TRY(function.checkpoint->save_fragment(fragments.back()));
+      else
+        files.unused.push_back({.files = {fragments.back().files.back()}});
+    }
     written = updater.write_schema();
   }
   files.unused.clear();
   return fragments;
 }
-
-// The next rows of a stream, as many as are asked for.
-class RowReader {
- public:
-  explicit RowReader(BatchStream& rows) : rows_(rows) {}
-
-  Result<RecordBatch> read(size_t count) {
-    std::vector<RecordBatch> parts;
-    while (count > 0) {
-      if (rest_.num_rows == 0) {
-        auto next = TRY(rows_.next());
-        if (!next) return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
-        rest_ = *std::move(next);
-      }
-      size_t taken = std::min(count, rest_.num_rows);
-      parts.push_back(rest_.slice(0, taken));
-      rest_ = rest_.slice(taken, rest_.num_rows - taken);
-      count -= taken;
-    }
-    return concat(rows_.schema(), parts);
-  }
-
-  Result<> expect_end() {
-    if (rest_.num_rows == 0 && !TRY(rows_.next())) return {};
-    return fail(kInvalidInput, "Stream produced more values than expected for dataset");
-  }
-
- private:
-  BatchStream& rows_;
-  RecordBatch rest_;
-};
 
 // Whether a column may become one of another type: only within its kind.
 bool may_become(const DataType& from, const DataType& to) {
@@ -195,9 +198,13 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
   TRY(check_new_names(*dataset.schema(), values.schema()->fields));
   SchemaPtr schema = TRY(with_fields(dataset, values.schema()->fields));
   RowReader reader(values);
-  auto next = [&](const RecordBatch& rows) { return reader.read(rows.num_rows); };
+  auto next = [&](const RecordBatch& rows) -> Result<RecordBatch> {
+    RecordBatch read = TRY(reader.read(rows.num_rows));
+    if (read.num_rows == rows.num_rows) return read;
+    return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
+  };
   auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}));
-  TRY(reader.expect_end());
+  if (!TRY(reader.at_end())) return fail(kInvalidInput, "Stream produced more values than expected for dataset");
   return commit_columns(dataset, std::move(fragments), std::move(schema));
 }
 

@@ -13,6 +13,22 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
 // Null in every row, which takes no file.
 Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls);
 
+// Where a program keeps what it computed, so that the same columns, added again after a failure, cost it only the rest.
+class ColumnCheckpoint {
+ public:
+  struct BatchKey {
+    uint32_t fragment_id;
+    uint64_t batch_number;  // within the fragment
+  };
+  virtual ~ColumnCheckpoint() = default;
+  // Nothing when it was not saved.
+  virtual Result<std::optional<RecordBatch>> load_batch(BatchKey key) = 0;
+  virtual Result<> save_batch(BatchKey key, const RecordBatch& values) = 0;
+  // Fragments with all their values, in a data file that is there already.
+  virtual Result<std::optional<Fragment>> load_fragment(uint32_t id) = 0;
+  virtual Result<> save_fragment(const Fragment& fragment) = 0;
+};
+
 // New columns that a program computes.
 struct ColumnFunction {
   ArrowSchemaPtr columns;
@@ -20,6 +36,7 @@ struct ColumnFunction {
   std::function<Result<RecordBatch>(const RecordBatch& rows)> values;
   std::optional<std::vector<std::string>> reads = {};  // what it needs of the rows, dotted paths; all when not given
   std::optional<uint32_t> batch_size = {};
+  std::shared_ptr<ColumnCheckpoint> checkpoint = {};
 };
 Result<Dataset> add_columns(const Dataset& dataset, const ColumnFunction& function);
 // The same from a stream that has a row for each of the table's, in their order.

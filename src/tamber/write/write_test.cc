@@ -250,6 +250,56 @@ TEST(Columns, MayComeFromTheProgram) {
   expect_refused(add_columns(table(), *schema({field("n", int64(), false)})), "All-null columns must be nullable.");
 }
 
+// A program that gives up at some batch computes what is left when it comes again, unless the table has changed.
+TEST(Columns, GoOnWhereTheirProgramStopped) {
+  struct Memory final : ColumnCheckpoint {
+    std::map<std::pair<uint32_t, uint64_t>, RecordBatch> batches;
+    std::map<uint32_t, Fragment> fragments;
+    Result<std::optional<RecordBatch>> load_batch(BatchKey key) override {
+      auto found = batches.find({key.fragment_id, key.batch_number});
+      return found == batches.end() ? std::nullopt : std::optional(found->second);
+    }
+    Result<> save_batch(BatchKey key, const RecordBatch& values) override {
+      batches[{key.fragment_id, key.batch_number}] = values;
+      return {};
+    }
+    Result<std::optional<Fragment>> load_fragment(uint32_t id) override {
+      auto found = fragments.find(id);
+      return found == fragments.end() ? std::nullopt : std::optional(found->second);
+    }
+    Result<> save_fragment(const Fragment& fragment) override {
+      fragments[fragment.id] = fragment;
+      return {};
+    }
+  };
+  auto added = schema({field("n", int64())});
+  int calls = 0, most = 3;
+  ColumnFunction twice{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+                         if (calls == most) return fail(kInvalidInput, "enough for today");
+                         ++calls;
+                         std::vector<int64_t> values;
+                         for (int32_t id : rows.column<int32_t>(0)) values.push_back(2 * id);
+                         return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::move(values))}};
+                       }};
+  twice.reads = {{"id"}};
+  twice.batch_size = 2;
+  auto stopped = [&] {  // in the second of two fragments of three rows
+    Dataset table = make_table();
+    twice.checkpoint = std::make_shared<Memory>();
+    calls = 0, most = 3;
+    expect_refused(add_columns(table, twice), "enough for today");
+    most = 100;
+    return table;
+  };
+  EXPECT_EQ(read(add_columns(stopped(), twice), {{"n"}}), R"([{"n":0},{"n":2},{"n":4},{"n":6},{"n":8},{"n":10}])");
+  EXPECT_EQ(calls, 4);
+  // A row that went meanwhile stays away, and a column that came keeps its values.
+  Dataset changed = add_columns(delete_rows(stopped(), "id = 4").value(), Values{{"m", "-id"}}).value();
+  EXPECT_EQ(read(add_columns(changed, twice), {{"m", "n"}}),
+            R"([{"m":0,"n":0},{"m":-1,"n":2},{"m":-2,"n":4},{"m":-3,"n":6},{"m":-5,"n":10}])");
+  EXPECT_EQ(calls, 5);
+}
+
 TEST(Columns, TakeAnotherTypeOfTheirKind) {
   for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1}) {
     auto stream = stream_of(columns(), {parse_batch(columns(), R"([{"id":1,"s":"a","p":{"x":2,"y":3}},
