@@ -131,6 +131,8 @@ TEST(Planner, SelectsRows) {
       {"contains_tokens(s, 'PIE apple')", "1"},
       {"ts < now() AND d > arrow_cast('2000-01-01', 'Date32')", "0 3 4"},
       {"date_trunc('day', now()) = now()", ""},
+      {"k IN (arrow_cast('green', 'Dictionary(Int8, Utf8)'), 'blue')", "1 4 5"},
+      {"s LIKE arrow_cast('%pp%', 'Dictionary(Int8, Utf8)')", "0 1"},
       {"f < 1e999 AND f > -1e999 AND f <> 1e-999", "0 3 5"},
       {"ms > now()", "0"},
   };

@@ -204,9 +204,7 @@ class Binder {
       case Kind::Call: return call(e);
       default: break;
     }
-    std::vector<Bound> args;
-    args.reserve(e->args.size());
-    for (const auto& arg : e->args) args.push_back(TRY(bind(arg)));
+    auto args = TRY(bind_args(*e));
     switch (e->kind) {
       case Kind::Binary:
         if (is_comparison(e->op)) return compared(e, std::move(args));
@@ -223,6 +221,18 @@ class Binder {
   }
 
  private:
+  // A literal may have been cast to a dictionary. Whoever looks into one finds a plain value.
+  Result<std::vector<Bound>> bind_args(const Expression& e) {
+    std::vector<Bound> args;
+    args.reserve(e.args.size());
+    for (const auto& arg : e.args) {
+      args.push_back(TRY(bind(arg)));
+      Bound& bound = args.back();
+      if (is_literal(bound)) bound = TRY(converted(bound, plain_type(bound->type())));
+    }
+    return args;
+  }
+
   Result<Bound> column(const ExpressionPtr& e) {
     Bound& known = columns_[e->name];
     if (known) return known;
@@ -419,6 +429,8 @@ class Binder {
       if (!is_text(plain_type(arg->type())->id) && arg->type()->id != TypeId::Null)
         return fail(kPlanError, fmt::format("LIKE takes text, not {}", arg->type()->display()));
     if (is_null_literal(args[0]) || is_null_literal(args[1])) return constant(make_nulls(boolean(), 1));
+    for (auto& arg : args)
+      if (arg->type()->id == TypeId::Null) arg = TRY(converted(arg, utf8()));
     auto prepare = [escape = e->escape, ignore_case = e->ignore_case](std::string_view pattern) -> Result<TextTest> {
       return [like = LikePattern(pattern, escape, ignore_case)](std::string_view text) { return like.matches(text); };
     };
@@ -577,8 +589,7 @@ class Binder {
   }
 
   Result<Bound> call(const ExpressionPtr& e) {
-    std::vector<Bound> args;
-    for (const auto& arg : e->args) args.push_back(TRY(bind(arg)));
+    auto args = TRY(bind_args(*e));
     bool has_name =
         args.size() == 2 && is_literal(args[1]) && is_text(args[1]->type()->id) && !is_null_literal(args[1]);
     if (e->name == "get_field" && has_name) return field_of(e, std::move(args));

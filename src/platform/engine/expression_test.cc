@@ -123,6 +123,26 @@ TEST(Expression, DictionariesAreReadByEntry) {
   EXPECT_EQ(to_json(*(*bind_expression(test, *schema))->evaluate(batch)->array), "[false,false,false,true,false]");
 }
 
+// A column without a type has nothing to look at.
+TEST(Expression, SearchesNoTextInNulls) {
+  auto schema = platform::schema({field("n", null_type())});
+  for (auto pattern : {"%a%", "a_"}) {
+    Expression like{.kind = Expression::Kind::Like, .args = {column("n"), literal(pattern)}};
+    auto bound = *bind_expression(std::make_shared<const Expression>(like), *schema);
+    EXPECT_EQ(to_json(*bound->evaluate({schema, 2, {make_nulls(null_type(), 2)}})->array), "[null,null]");
+  }
+}
+
+// The millennium of this moment began before the first one that can be told in nanoseconds.
+TEST(Expression, RefusesMomentsThatAreTooEarly) {
+  auto moment = make_fixed(timestamp(TimeUnit::Nanosecond), std::vector{int64_t(946'598'400'000'000'000)});
+  auto schema = platform::schema({field("t", moment->type)});
+  for (auto [part, fits] : {std::pair("century", true), {"millennium", false}}) {
+    auto bound = *bind_expression(call("date_trunc", {literal(part), column("t")}), *schema);
+    EXPECT_EQ(bound->evaluate({schema, 1, {moment}}).has_value(), fits) << part;
+  }
+}
+
 // Look-ups and searches over whole columns say what comparing row by row says.
 TEST(Expression, FindsValuesAsComparingDoes) {
   std::mt19937 random(7);

@@ -179,12 +179,12 @@ Result<Function> choose_trunc(std::string_view name, std::span<const Argument> a
                                           : 0;
     for (size_t i = 0; i < rows; ++i) {
       if (valid.present() && !valid[i]) continue;
-      int64_t time = clock.time(moments[i]);
-      int64_t cut = step ? time % step
-                         : time + (clock.day(moments[i]) - truncate_day(part, clock.day(moments[i]))) * kSecondsPerDay *
-                                      clock.steps;
-      if (__builtin_sub_overflow(moments[i], cut, &results[i]))
-        return fail(kArithmeticOverflow, fmt::format("date_trunc() of {}", moments[i]));
+      int64_t& result = results[i];
+      bool too_early = step ? __builtin_sub_overflow(moments[i], clock.time(moments[i]) % step, &result)
+                            : __builtin_mul_overflow(truncate_day(part, clock.day(moments[i])),
+                                                     kSecondsPerDay * clock.steps, &result) ||
+                                  __builtin_sub_overflow(result, clock.ahead, &result);
+      if (too_early) return fail(kArithmeticOverflow, fmt::format("date_trunc() of {}", moments[i]));
     }
     return make_fixed(type, std::move(results), valid);
   };

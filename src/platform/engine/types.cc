@@ -159,7 +159,8 @@ class TypeReader {
     if (name == "Dictionary") {
       auto key = read();
       auto value = take(',') ? read() : nullptr;
-      return key && value && is_integer(key->id) && !is_nested(value->id) ? dictionary(key, value) : nullptr;
+      bool is_plain = value && !is_nested(value->id) && value->id != TypeId::Dictionary;
+      return key && is_integer(key->id) && is_plain ? dictionary(key, value) : nullptr;
     }
     if (name == "List" || name == "LargeList" || name == "FixedSizeList") {
       auto size = name == "FixedSizeList" ? number() : 0;
