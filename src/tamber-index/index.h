@@ -39,6 +39,8 @@ class Index {
   virtual Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const;
   // Those of all rows that it names by their addresses. Reads the whole index: for versions that don't tell.
   virtual Result<RoaringBitmap> fragments() const;
+  // What there is to know of it, as a JSON object: how many pages or documents it has, where its centroids lie.
+  virtual Result<std::string> statistics() const { return "{}"; }
   // Brings into the folder's cache what searches would read bit by bit, for kinds that gain by it.
   virtual Result<> prewarm() const { return {}; }
 

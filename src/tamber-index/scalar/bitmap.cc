@@ -26,6 +26,10 @@ class BitmapIndex final : public Index {
         nulls_(keys_->null_count()),
         order_(std::move(order)) {}
 
+  Result<std::string> statistics() const override {
+    return fmt::format(R"({{"num_bitmaps":{}}})", keys_->length - nulls_);
+  }
+
   TypePtr type() const { return projection_.arrow->fields[0]->type; }
 
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,

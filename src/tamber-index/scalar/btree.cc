@@ -3,13 +3,17 @@
 #include <fmt/format.h>
 
 #include <charconv>
+#include <nlohmann/json.hpp>
 
+#include "platform/arrow/text.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-index/scalar/order.h"
 
 namespace tamber {
 namespace {
+
+using Json = nlohmann::json;
 
 // One file has all rows, sorted by value, and a page is so many of them: no page begins anywhere else. The other has a
 // row for each page.
@@ -38,6 +42,7 @@ class BTree final : public Index {
     uint64_t nulls = 0;        // rows, at the beginning
     ArrayPtr least, greatest;  // a search key for each page
     size_t least_nulls = 0, greatest_nulls = 0;
+    std::string first, last;  // values as texts, if there are any
   };
 
   BTree(IndexFolder folder, FileReader pages, Lookup lookup)
@@ -97,6 +102,19 @@ class BTree final : public Index {
     // Where a page begins with what was looked for, more of it may have slipped into the page before: see load().
     TRY(load(before, context.counters));
     return RowIdTreeMap(found);
+  }
+
+  // Pages that begin alike count once, and the end of the last one counts as one of its own.
+  Result<std::string> statistics() const override {
+    const Array &least = *lookup_.least, &greatest = *lookup_.greatest;
+    size_t keys = 0;
+    for (size_t page = lookup_.least_nulls; page < least.length; ++page)
+      keys += page == lookup_.least_nulls || !equal_rows(least, page - 1, least, page);
+    if (size_t pages = greatest.length; lookup_.greatest_nulls < pages)
+      keys += keys == 0 || !equal_rows(least, pages - 1, greatest, pages - 1);
+    std::string none = "N/A";
+    return Json{{"max", keys ? lookup_.last : none}, {"min", keys ? lookup_.first : none}, {"num_pages", keys}}.dump(
+        -1, ' ', false, Json::error_handler_t::replace);
   }
 
   const TypePtr& type() const { return lookup_.type; }
@@ -268,6 +286,10 @@ Result<IndexPtr> open_btree(const IndexFolder& folder) {
   lookup.greatest = search_keys(columns[1]);
   lookup.least_nulls = columns[0]->null_count();
   lookup.greatest_nulls = columns[1]->null_count();
+  if (lookup.greatest_nulls < num_pages) {
+    lookup.last = value_text(*columns[1], num_pages - 1);
+    lookup.first = lookup.least_nulls < num_pages ? value_text(*columns[0], lookup.least_nulls) : lookup.last;
+  }
   std::array order = {SortKey{0}};
   RecordBatch bounds = {schema({field("", lookup.least->type)}), num_pages, {lookup.least}}, ends = bounds;
   ends.columns = {lookup.greatest};

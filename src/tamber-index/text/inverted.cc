@@ -170,6 +170,13 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return fragments;
   }
 
+  Result<std::string> statistics() const override {
+    uint64_t tokens = 0;
+    for (const auto& partition : partitions_) tokens += partition->tokens().size();
+    return fmt::format(R"({{"num_docs":{},"num_tokens":{},"params":{}}})", statistics_.documents, tokens,
+                       to_json(params()));
+  }
+
   Result<> prewarm() const override {
     for (const auto& partition : partitions_) TRY(partition->load_postings());
     return {};

@@ -1,5 +1,7 @@
 #include "tamber-index/text/ngram.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <numeric>
 
@@ -188,6 +190,10 @@ class NGramIndex final : public Index {
  public:
   NGramIndex(IndexInfo info, FileReader file, Cache cache, std::vector<uint32_t> places)
       : Index(std::move(info)), file_(std::move(file)), cache_(std::move(cache)), places_(std::move(places)) {}
+
+  Result<std::string> statistics() const override {
+    return fmt::format(R"({{"num_ngrams":{}}})", places_.size() - std::ranges::count(places_, kNoPlace));
+  }
 
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext&) const override {
     if (query.kind != IndexQuery::Kind::Contains) return fail(kInvalidInput, "Query is not a TextQuery");

@@ -376,6 +376,7 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
   auto codes = TRY(Rows::open(file, partitions));
   std::optional<Rows> graph_rows;
   std::vector<std::string> graphs;
+  std::string first_graph;
   if (params.graph) {
     auto texts = TRY(parse_json(TRY(find_text(index_file.rows, params.older_files ? kOlderGraphKey : kGraphKey))));
     if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
@@ -385,7 +386,10 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
       if (graph_rows->lengths[i] == 0) graphs[i].clear();  // what older files say there is nobody's
     // To build them so again.
     auto any = std::ranges::find_if(graphs, [](auto& text) { return !text.empty(); });
-    if (any != graphs.end()) model.params.graph = TRY(parse_graph_description(*any)).params;
+    if (any != graphs.end()) {
+      first_graph = *any;
+      model.params.graph = TRY(parse_graph_description(*any)).params;
+    }
   }
   bool by_byte = params.codes == CodeKind::Product && TRY(get<bool>(description, "transposed"));
   VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
@@ -400,6 +404,7 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     if (graph_rows) read.graph = StoredGraph{TRY(graph_rows->read(partition)), graphs[partition]};
     return read;
   };
+  files.graph = std::move(first_graph);
   return files;
 }
 

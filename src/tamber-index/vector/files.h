@@ -64,6 +64,7 @@ struct VectorFiles {
   std::optional<double> loss = {};
   std::vector<uint32_t> lengths = {};  // of all partitions
   std::function<Result<StoredPartition>(size_t partition)> read = {};
+  std::string graph = {};  // what the first graph says of itself, if there is any
 
   static Result<VectorFiles> open(const IndexFolder& folder);
   uint64_t num_rows() const { return std::accumulate(lengths.begin(), lengths.end(), uint64_t(0)); }

@@ -7,8 +7,10 @@
 #include <numeric>
 #include <tuple>
 
+#include "platform/arrow/compute.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/build.h"
+#include "tamber-index/vector/record.h"
 #include "tamber-linalg/normalize.h"
 
 namespace tamber {
@@ -107,6 +109,7 @@ class VectorIndex final : public Index {
                .loss = files.loss}),
         files_(std::move(files)),
         store_(folder.store),
+        path_(folder.path),
         cache_(folder.cache) {}
 
   Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override;
@@ -119,6 +122,8 @@ class VectorIndex final : public Index {
     }
     return fragments;
   }
+
+  Result<std::string> statistics() const override;
 
   const VectorFiles& files() const { return files_; }
   const StoreTraits& store() const { return store_->traits(); }
@@ -147,8 +152,39 @@ class VectorIndex final : public Index {
 
   VectorFiles files_;
   ObjectStorePtr store_;
+  StorePath path_;
   Cache cache_;
 };
+
+Result<std::string> VectorIndex::statistics() const {
+  const VectorModel& model = files_.model;
+  const VectorParams& params = model.params;
+  Json distance = to_text(params.distance), partitions = Json::array(), centroids = Json::array();
+  for (uint32_t length : files_.lengths) partitions.push_back({{"size", length}});
+  ArrayPtr items = TRY(cast(model.centroids->children[0], float32()));
+  for (size_t i = 0; i < model.centroids->length; ++i)
+    centroids.push_back(items->as<float>().subspan(i * model.dimension(), model.dimension()));
+
+  // What lies in the partitions: codes, and a graph over them if there is one.
+  Json inside = files_.graph.empty() ? Json::object() : TRY(parse_json(files_.graph));
+  inside.update(TRY(parse_json(model.quantizer->stored.description)));
+  bool products = params.codes == VectorParams::Codes::Product;
+  inside["index_type"] = params.graph ? "HNSW" : products ? "PQ" : "FLAT";
+  // These are products of normalized vectors.
+  inside["metric_type"] = products && params.distance == DistanceType::Cosine ? Json("l2") : distance;
+  for (const char* large : {"codebook", "codebook_position", "codebook_tensor"}) inside.erase(large);
+
+  return Json{{"centroids", std::move(centroids)},
+              {"index_type", info.type},
+              {"loss", files_.loss ? Json(*files_.loss) : Json()},
+              {"metric_type", distance},
+              {"num_partitions", model.centroids->length},
+              {"partitions", std::move(partitions)},
+              {"sub_index", std::move(inside)},
+              {"uri", path_.child("index.idx").text()},
+              {"uuid", path_.name()}}
+      .dump(-1, ' ', false, Json::error_handler_t::replace);
+}
 
 // To be looked into, and what it holds if that is at hand.
 struct Probe {

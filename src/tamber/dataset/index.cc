@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <nlohmann/json.hpp>
+
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-table/reuse.h"
@@ -10,6 +12,8 @@
 
 namespace tamber {
 namespace {
+
+using Json = nlohmann::json;
 
 // The rows of these fragments that are not deleted.
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
@@ -197,6 +201,32 @@ Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_vie
     (indexed ? statistics.indexed_rows : statistics.unindexed_rows) += TRY(fragment.count_rows());
   }
   return statistics;
+}
+
+Result<std::string> describe_index(const Dataset& dataset, std::string_view name) {
+  TableIndex index = TRY(open_index(dataset, name));
+  uint64_t fragments = 0, rows = 0, indexed_fragments = 0, indexed_rows = 0;
+  std::vector<uint64_t> rows_of_parts(index.parts.size());
+  for (const FileFragment& fragment : dataset.fragments()) {
+    uint64_t count = TRY(fragment.count_rows());
+    ++fragments, rows += count;
+    if (!index.fragments.contains(static_cast<uint32_t>(fragment.id()))) continue;
+    ++indexed_fragments, indexed_rows += count;
+    for (size_t i = 0; i < index.parts.size(); ++i)
+      if (index.parts[i].moves->live()->find(static_cast<uint32_t>(fragment.id()))) rows_of_parts[i] += count;
+  }
+  Json parts = Json::array();
+  for (const IndexPart& part : index.parts) parts.push_back(Json::parse(TRY(part.index->statistics())));
+  return Json{{"index_type", index.parts[0].index->info.type},
+              {"indices", std::move(parts)},
+              {"name", name},
+              {"num_indexed_fragments", indexed_fragments},
+              {"num_indexed_rows", indexed_rows},
+              {"num_indexed_rows_per_delta", std::move(rows_of_parts)},
+              {"num_indices", index.parts.size()},
+              {"num_unindexed_fragments", fragments - indexed_fragments},
+              {"num_unindexed_rows", rows - indexed_rows}}
+      .dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
 }  // namespace tamber

@@ -48,5 +48,7 @@ struct IndexStatistics {
   uint64_t indexed_rows = 0, unindexed_rows = 0;  // without deleted ones
 };
 Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name);
+// All that is known of an index and each of its parts, as a JSON object.
+Result<std::string> describe_index(const Dataset& dataset, std::string_view name);
 
 }  // namespace tamber

@@ -41,6 +41,32 @@ TEST(TableIndex, KnowsTheRowsOfItsFragments) {
   EXPECT_EQ(found->addresses(), std::vector{row_address(0, 1)});
 }
 
+TEST(TableIndex, DescribesItsParts) {
+  Dataset table =
+      add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"red car"},"v":[0,1]},{"id":2,"p":{"x":"car"},"v":[4,1]},
+                                                    {"id":null,"p":{"x":null},"v":[4,3]}])");
+  table = create_index(table, {.column = "id"}).value();
+  table = create_index(table, {.column = "p.x", .kind = "Inverted", .params = TextParams{}}).value();
+  VectorParams vectors{.codes = VectorParams::Codes::Flat, .partitions = 1};
+  vectors.centroids = parse_array(fixed_size_list(item_field(float32()), 2), "[[0.5,2]]").value();
+  table = create_index(table, {.column = "v", .kind = "Vector", .params = vectors}).value();
+  table = add_rows(table, R"([{"id":9}])");
+  std::string rows = R"("num_indexed_fragments":1,"num_indexed_rows":3,"num_indexed_rows_per_delta":[3],)"
+                     R"("num_indices":1,"num_unindexed_fragments":1,"num_unindexed_rows":1})";
+  EXPECT_EQ(describe_index(table, "id_idx").value(),
+            R"({"index_type":"BTree","indices":[{"max":"2","min":"2","num_pages":1}],"name":"id_idx",)" + rows);
+  std::string texts = describe_index(table, "p.x_idx").value();
+  EXPECT_TRUE(texts.contains(R"([{"num_docs":2,"num_tokens":2,"params":{"ascii_folding":)")) << texts;
+  const IndexMetadata& record = table.indices()->back();
+  EXPECT_EQ(describe_index(table, "v_idx").value(),
+            fmt::format(R"({{"index_type":"IVF_FLAT","indices":[{{"centroids":[[0.5,2.0]],"index_type":"IVF_FLAT",)"
+                        R"("loss":27.75,"metric_type":"l2","num_partitions":1,"partitions":[{{"size":3}}],)"
+                        R"("sub_index":{{"dim":2,"index_type":"FLAT","metric_type":"l2"}},)"
+                        R"("uri":"{}","uuid":"{}"}}],"name":"v_idx",)",
+                        index_folder(table, record.uuid).path.child("index.idx").text(), to_text(record.uuid)) +
+                rows);
+}
+
 TEST(TableIndex, IsReplacedAndDroppedByName) {
   Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1}])");
   table = create_index(table, {.column = "id"}).value();
