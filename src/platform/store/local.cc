@@ -147,8 +147,9 @@ class NewFile final : public Upload {
 
   Result<std::string> publish(IfExists if_exists) {
     if (durable_ && ::fsync(file_.get()) != 0) return std::unexpected(file_error(path_, "syncing", errno));
-    TRY(move_file(*directory_, temporary_, *directory_, path_, if_exists));
-    published_ = true;
+    auto moved = move_file(*directory_, temporary_, *directory_, path_, if_exists);
+    if (!moved && !has_its_name()) return std::unexpected(std::move(moved).error());
+    published_ = moved.has_value();
     if (!durable_) return "";
     auto synced = directory_->sync();
     if (synced) return "";
@@ -160,6 +161,14 @@ class NewFile final : public Upload {
   }
 
  private:
+  // Over a network, a file may get its name and only the answer be lost.
+  bool has_its_name() const {
+    struct stat ours, there;
+    return ::fstat(file_.get(), &ours) == 0 &&
+           ::fstatat(directory_->get(), std::string(path_.name()).c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
+           ours.st_dev == there.st_dev && ours.st_ino == there.st_ino;
+  }
+
   NewFile(std::shared_ptr<const Directory> directory, StorePath path, StorePath temporary, Descriptor file,
           bool durable)
       : directory_(std::move(directory)),
@@ -173,7 +182,7 @@ class NewFile final : public Upload {
   StorePath temporary_;
   Descriptor file_;
   bool durable_;
-  bool published_ = false;
+  bool published_ = false;  // else there may still be the temporary name
 };
 
 class LocalFolder final : public HeldDirectory {
@@ -188,10 +197,11 @@ class LocalFolder final : public HeldDirectory {
   }
 
   Result<std::string> put_new(std::string_view name, const Buffer& bytes) override {
-    on_trial_ = false;
     auto file = TRY(NewFile::create(directory_, directory_->path().child(name), durable_));
     TRY(file->write(0, bytes.bytes()));
-    return file->publish(IfExists::Fail);
+    auto published = file->publish(IfExists::Fail);
+    if (published) on_trial_ = false;
+    return published;
   }
 
  private:
@@ -217,7 +227,10 @@ Result<> each_entry(const StorePath& path, Use use) {
     unsigned char type = entry->d_type;
     if (type == DT_UNKNOWN) {
       struct stat info;
-      if (::fstatat(::dirfd(directory.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) continue;
+      if (::fstatat(::dirfd(directory.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) {
+        if (errno == ENOENT) continue;  // it went meanwhile
+        break;
+      }
       type = IFTODT(info.st_mode);
     }
     if (type != DT_DIR && type != DT_REG && type != DT_LNK) continue;
@@ -313,18 +326,24 @@ class LocalStore final : public StoreClient {
     if (!parent) return std::unexpected(file_error(path, "removing", ENOENT));
     // First out of sight at once, so that nobody ever sees half a directory under its name.
     auto doomed = temporary_name(path);
-    if (::rename(file_name(path).c_str(), file_name(doomed).c_str()) != 0) {
-      if (errno == ENOENT || errno == ENOTDIR) return std::unexpected(file_error(path, "removing", errno));
-      return remove_all(path);  // a mount point, for example
+    int failure = ::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0 ? 0 : errno;
+    struct stat info;
+    if (failure && ::stat(file_name(doomed).c_str(), &info) != 0) {  // else only the answer got lost
+      // Mount points and directories of a lower layer can't move, and a new name may need room that only this removal
+      // makes. Whatever else is wrong, half a directory would be worse than all of it.
+      if (failure == EBUSY || failure == EXDEV || failure == ENOSPC || failure == EDQUOT) return remove_all(path);
+      return std::unexpected(file_error(path, "removing", failure));
     }
     auto synced = durable_ ? parent->sync() : Result<>();
     if (!synced) log_warning(kTarget, "{}", synced.error().display());
-    return remove_doomed(path.parent());
+    remove_doomed(path.parent());
+    return {};
   }
 
   Result<> make_directory(const StorePath& path) override {
     TRY(make_directories(path, durable_));
-    return remove_doomed(path);
+    remove_doomed(path);
+    return {};
   }
 
   Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path, bool on_trial) override {
@@ -380,15 +399,16 @@ class LocalStore final : public StoreClient {
 
   // What remove_directory() has taken out of sight, here or in a process that was killed meanwhile. Nothing else makes
   // directories of such names. It is gone for everybody, so whatever of it can't be removed now is no failure.
-  static Result<> remove_doomed(const StorePath& directory) {
+  static void remove_doomed(const StorePath& directory) {
     constexpr size_t kUuid = 36;
-    return each_entry(directory, [&](std::string_view name, unsigned char type) {
+    auto looked = each_entry(directory, [&](std::string_view name, unsigned char type) {
       size_t dash = kTemporary.size() + kUuid;
       if (type == DT_DIR && name.starts_with(kTemporary) && name.size() > dash && name[dash] == '-')
         if (auto removed = remove_all(directory.child(name)); !removed)
           log_warning(kTarget, "a removed directory still takes space: {}", removed.error().display());
       return true;
     });
+    if (!looked) log_warning(kTarget, "removed directories may still take space: {}", looked.error().display());
   }
 
   const bool durable_;

@@ -25,7 +25,8 @@ namespace {
 std::vector<std::string>* calls = nullptr;
 int fsync_failure = 0;
 bool only_directories_fail = false;
-bool old_file_system = false;  // renames know no flags
+bool old_file_system = false;       // renames know no flags
+bool renames_seem_to_fail = false;  // though they are done, as over a network
 
 std::string name_of(int fd) { return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fd)).filename(); }
 
@@ -51,7 +52,10 @@ extern "C" int renameat2(int from_directory, const char* from, int to_directory,
     return -1;
   }
   note("rename to " + std::filesystem::path(to).filename().string());
-  return static_cast<int>(::syscall(SYS_renameat2, from_directory, from, to_directory, to, flags));
+  int done = static_cast<int>(::syscall(SYS_renameat2, from_directory, from, to_directory, to, flags));
+  if (done != 0 || !renames_seem_to_fail) return done;
+  errno = EIO;
+  return -1;
 }
 
 extern "C" int rename(const char* from, const char* to) { return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
@@ -252,6 +256,7 @@ class LocalStore : public testing::Test {
     fsync_failure = 0;
     only_directories_fail = false;
     old_file_system = false;
+    renames_seem_to_fail = false;
   }
   std::vector<std::string> files() {
     std::vector<std::string> names;
@@ -332,6 +337,34 @@ TEST_F(LocalStore, WhatIsMadeIsMade) {
   EXPECT_TRUE(held->put_new("2", bytes("abc")).error().is(kObjectNotFound));
   EXPECT_EQ(all_below(*store, table), Names{});
   EXPECT_TRUE(store->hold(table.child("missing")).error().is(kObjectNotFound));
+}
+
+TEST_F(LocalStore, ASuccessWhoseAnswerGotLostIsOne) {
+  renames_seem_to_fail = true;
+  EXPECT_TRUE(store->put(path, bytes("first"), IfExists::Fail));
+  EXPECT_TRUE(store->put(path, bytes("second")));
+  renames_seem_to_fail = false;
+  EXPECT_TRUE(store->put(path, bytes("third"), IfExists::Fail).error().is(kObjectExists));
+  EXPECT_EQ(text_of(*store, path), "second");
+  EXPECT_EQ(files(), Names{"object.bin"});
+}
+
+TEST_F(LocalStore, ARemovedDirectoryIsGoneEvenIfItStillTakesSpace) {
+  auto table = directory.path().child("t");
+  ASSERT_TRUE(store->put(table.child("a"), bytes("a")));
+  // Enough descriptors to take it out of sight, and none to look into it.
+  int next = ::dup(0);
+  ::close(next);
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  rlimit few{static_cast<rlim_t>(next) + 1, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  auto removed = store->remove_directory(table);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_TRUE(removed) << removed.error().display();
+  EXPECT_EQ(all_below(*store, table), Names{});
+  EXPECT_TRUE(store->make_directory(directory.path()));
+  EXPECT_EQ(files(), Names{});
 }
 
 TEST_F(LocalStore, NeverReplacesOnOldFileSystemsEither) {
