@@ -108,10 +108,15 @@ std::string Database::with_query(std::string uri) const {
 OpenOptions Database::open_options() const { return {.store = store_options_, .session = session_}; }
 
 Result<std::vector<std::string>> Database::table_names() {
-  // Who wrote to a table while it was dropped may have left files behind, but no version.
+  // Who failed to make a table, or wrote to it while it was dropped, may have left files behind, but no version. Over a
+  // network it would cost too much to look.
   auto is_ghost = [&](const StorePath& folder) {
-    auto held = Versions(location_.store, folder).hold();
-    return !held && is_not_found(held.error());
+    bool found = location_.store->traits().remote;
+    auto looked = found ? Result<>() : location_.store->list(folder.child("_versions"), [&](const ObjectInfo& file) {
+      found = parse_manifest_name(file.path.name()).has_value();
+      return !found;
+    });
+    return looked && !found;
   };
   auto entries = TRY(reported(location_.store->read_directory(location_.path)));
   std::vector<std::string> names;

@@ -99,6 +99,9 @@ TEST_F(Databases, ListWhatIsCalledLikeATable) {
   auto database = connect();
   for (const char* name : {"b", "B", "a.b", ".."}) ASSERT_TRUE(create(*database, name, "[]"));
   for (const char* name : {"c.tamber.tmp", "c.TAMBER", ".tamber", "notes.txt"}) std::ofstream(folder_ + "/" + name);
+  // What a killed process leaves of a table that it was making: nobody could open it.
+  std::filesystem::create_directories(folder_ + "/half.tamber/_versions");
+  std::ofstream(folder_ + "/half.tamber/_versions/.tmp-1.manifest");
   EXPECT_EQ(database->table_names().value(), (std::vector<std::string>{"..", "B", "a.b", "b"}));
   for (const char* name : {"a/b", "a b", "b\n", "caf\xc3\xa9"})
     EXPECT_TRUE(create(*database, name, "[]").error().is(kInvalidTableName)) << name;
