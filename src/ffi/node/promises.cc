@@ -14,7 +14,7 @@ struct Channel {
 // What travels back.
 struct Settlement {
   std::shared_ptr<Channel> channel;
-  Result<Answer> answer = fail(kInternalFailure, "the work ended without a result");
+  Result<Answer> answer = fail(kInternalFailure, "the system had no thread or no memory left for this call");
   napi_deferred deferred = nullptr;
 };
 
