@@ -67,6 +67,7 @@ class Cleanup {
     if (options_.error_if_tagged_old_versions) TRY(check_tags());
     RemovalStats stats;
     chosen_ = std::move(known_.old);
+    choosing_ = false;
     for (std::span<const ManifestLocation> left = chosen_; !left.empty();) {
       // Writers wait meanwhile, but not long.
       auto some = left.first(std::min<size_t>(left.size(), 1000));
@@ -169,7 +170,7 @@ class Cleanup {
     for (const ManifestLocation& location : versions) {
       auto version = read_manifest(store_, location.path, location.size, &last);
       bool old = version && is_old(location.version, version->manifest.timestamp);
-      bool goes = old && chosen_.empty() && !is_tagged(location.version);
+      bool goes = old && choosing_ && !is_tagged(location.version);
       if (goes != std::exchange(last_goes, goes)) {
         // The files that it shares with the last one are among the wrong names.
         last = {};
@@ -202,6 +203,15 @@ class Cleanup {
                                       tags.size(), fmt::join(tags, ", ")));
   }
 
+  // At versions that came meanwhile, too.
+  Result<> look_again(std::vector<ManifestLocation> others = {}) {
+    for (ManifestLocation& location : TRY(dataset_.place()->versions.list(first_kept_)))
+      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
+    for (ManifestLocation& location : TRY(detached()))
+      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
+    return look_at(others);
+  }
+
   // Before any file goes, so that every version that is left is whole, also after a crash in between. What that leaves
   // of files goes once no write can need them. False when all files have to wait for that.
   Result<bool> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
@@ -213,11 +223,7 @@ class Cleanup {
     tagged_ = TRY(Tags(dataset_).list());
     std::vector<ManifestLocation> old, others;
     for (const ManifestLocation& location : versions) (is_tagged(location.version) ? others : old).push_back(location);
-    for (ManifestLocation& location : TRY(dataset_.place()->versions.list(first_kept_)))
-      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
-    for (ManifestLocation& location : TRY(detached()))
-      if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
-    TRY(look_at(others));
+    TRY(look_again(std::move(others)));
 
     auto remove = [&](size_t i) -> Result<uint64_t> {
       TRY(removed(alone ? alone->remove(old[i].path.name()) : store_.remove(old[i].path)));
@@ -244,26 +250,39 @@ class Cleanup {
     return std::ranges::count(found, true) > 0;
   }
 
-  Result<> remove_files(RemovalStats& stats) const {
+  Result<> remove_files(RemovalStats& stats) {
     constexpr std::string_view folders[] = {"_versions", "data", "_deletions", "_transactions", "_indices"};
     auto settled = Time(std::chrono::system_clock::now()) - kLongestWrite;
-    std::vector<ObjectInfo> garbage;
+    std::vector<ObjectInfo> garbage, strays;
     for (std::string_view folder : folders) {
       StorePath path = dataset_.base().child(folder);
       TRY(store_.list(path, [&](const ObjectInfo& file) {
         std::string_view name = std::string_view(file.path.text()).substr(path.text().size() + 1);
         bool unverified = !options_.delete_unverified && file.modified >= settled;
-        if (file.modified < before_ && is_garbage(folder, name, unverified)) garbage.push_back(file);
+        if (file.modified < before_ && is_garbage(folder, name, key_of(file), unverified))
+          (known_.released.contains(key_of(file)) ? garbage : strays).push_back(file);
         return true;
       }));
     }
-    for (uint64_t bytes : TRY(load_all(garbage.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
-           TRY(removed(store_.remove(garbage[i].path)));
-           return garbage[i].size;
+    TRY(remove(garbage, stats));
+    if (strays.empty()) return {};
+    // Machines sleep, and clocks jump: what looks as if it had been left long ago may be about to get its version. Who
+    // publishes one looks before whether its files are there, so while nobody publishes there is a last word. These
+    // files can also wait for the next time.
+    auto alone = dataset_.place()->versions.hold_alone(options_.patience);
+    if (!alone) return alone.error().is(kTimedOut) ? Result<>() : std::unexpected(std::move(alone).error());
+    if (!store_.traits().remote) TRY(look_again());
+    std::erase_if(strays, [&](const ObjectInfo& file) { return known_.needed.contains(key_of(file)); });
+    return remove(strays, stats);
+  }
+
+  Result<> remove(const std::vector<ObjectInfo>& files, RemovalStats& stats) const {
+    for (uint64_t bytes : TRY(load_all(files.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
+           TRY(removed(store_.remove(files[i].path)));
+           return files[i].size;
          })))
       stats.bytes_removed += bytes;
-    if (!store_.traits().remote) TRY(remove_empty_indexes(garbage));
-    return {};
+    return store_.traits().remote ? Result<>() : remove_empty_indexes(files);
   }
 
   // Where directories are more than parts of names, each index would leave one.
@@ -277,17 +296,20 @@ class Cleanup {
     return {};
   }
 
+  // What a survey calls the file, or the folder of its index.
+  std::string key_of(const ObjectInfo& file) const {
+    std::string key = file.path.text().substr(dataset_.base().text().size() + 1);
+    return key.starts_with("_indices/") ? key.substr(0, key.find('/', 9)) : key;
+  }
+
   // `unverified`: it may belong to a write that still runs, unless a version that went has named it.
-  bool is_garbage(std::string_view folder, std::string_view name, bool unverified) const {
-    std::string key(folder);
+  bool is_garbage(std::string_view folder, std::string_view name, const std::string& key, bool unverified) const {
     if (folder == "_indices") {
       size_t slash = name.find('/');
       if (slash == name.npos || !is_uuid(name.substr(0, slash))) return false;
-      key.append("/").append(name.substr(0, slash));
       name.remove_prefix(slash + 1);
-    } else {
-      if (name.contains('/')) return false;
-      key.append("/").append(name);
+    } else if (name.contains('/')) {
+      return false;
     }
     // What a crash left of a file, or of a version, that was being written.
     if (name.starts_with(".tmp") || (folder == "_versions" && name.contains(".manifest-"))) return !unverified;
@@ -309,7 +331,8 @@ class Cleanup {
   uint64_t first_kept_ = 0;  // the oldest of the versions that stay whatever their age
   std::map<std::string, Tag> tagged_;
   Survey known_;
-  std::vector<ManifestLocation> chosen_;  // that go; whatever comes to light later stays
+  std::vector<ManifestLocation> chosen_;  // that go
+  bool choosing_ = true;                  // whatever comes to light later stays
 };
 
 // Where nothing keeps writers from publishing while versions are removed, those that one of them may still be about to

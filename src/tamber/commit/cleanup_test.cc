@@ -32,8 +32,8 @@ std::set<std::string> files_in(const std::string& folder) {
 }
 
 // Rows in a file that exists, other than those of the tests of commits.
-Result<Dataset> append_file(const Dataset& table, const std::string& name) {
-  put_file(fmt::format("/{}/data/{}", table.base().text(), name));
+Result<Dataset> append_file(const Dataset& table, const std::string& name, days age = {}) {
+  put_file(fmt::format("/{}/data/{}", table.base().text(), name), age);
   return append(table, name);
 }
 
@@ -283,7 +283,7 @@ TEST_F(Cleanup, TakesNothingFromWritersTagsAndRestores) {
         case 0:
         case 1:
           step.added = name + ".tamber";
-          made = append_file(table, step.added);
+          made = append_file(table, step.added, days(random_below(2) * 8));  // after the machine slept, for example
           break;
         case 2: {
           auto fragments = table.fragments();

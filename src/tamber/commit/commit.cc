@@ -4,6 +4,7 @@
 #include <fmt/ranges.h>
 
 #include "platform/runtime/concurrent.h"
+#include "tamber-table/deletion_file.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/backoff.h"
@@ -79,6 +80,35 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
     }
   }
   return first && is_gone(*first);
+}
+
+// Whether all that a write prepared is still there. Cleanup takes files of no version after a week: also those of a
+// write that slept so long with its machine, or whose clock was put forward meanwhile.
+Result<bool> has_its_files(const Dataset& newest, const Operation& operation) {
+  const ObjectStore& store = *newest.store();
+  auto are_there = [&](const std::vector<Fragment>& fragments) -> Result<bool> {
+    for (const Fragment& fragment : fragments) {
+      auto older = newest.fragment(fragment.id);
+      for (const DataFile& file : fragment.files)
+        if (!(older && std::ranges::count(older->record().files, file)) &&
+            !TRY(store.exists(newest.base().child("data").child(file.path))))
+          return false;
+      if (fragment.deletion_file &&
+          !TRY(store.exists(deletion_file_path(newest.base(), fragment.id, *fragment.deletion_file))))
+        return false;
+    }
+    return true;
+  };
+  auto all = [&](const auto& change) -> Result<bool> {
+    bool there = true;
+    if constexpr (requires { change.fragments; }) there = TRY(are_there(change.fragments));
+    if constexpr (requires { change.updated_fragments; }) there = TRY(are_there(change.updated_fragments));
+    if constexpr (requires { change.new_fragments; }) there = there && TRY(are_there(change.new_fragments));
+    if constexpr (requires { change.groups; })
+      for (auto& group : change.groups) there = there && TRY(are_there(group.new_fragments));
+    return there;
+  };
+  return std::visit(all, operation);
 }
 
 // Puts the own deletions together with those that others made in the same fragments, in new deletion files.
@@ -329,6 +359,9 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     if (transaction.blobs && (!version.blob_version || !published.empty()))
       version.blob_version = TRY(add_blobs(newest, *transaction.blobs, options));
     NextVersion next = TRY(version_after(newest, transaction, version));
+    if (held && !TRY(has_its_files(newest, transaction.operation)))
+      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                  "Files of this write were removed before it was done, as if it had broken off. Please retry.");
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
     // In memory nobody waits, and who drops a table is in this process.

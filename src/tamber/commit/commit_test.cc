@@ -148,7 +148,8 @@ TEST_F(Commit, WritersOfOneVersion) {
   manifest.data_format.version = "stable";
   ASSERT_TRUE(table.place()->versions.publish(manifest, {}, table.location().scheme).value());
   Dataset stable = table.latest().value();
-  EXPECT_TRUE(commit(stable, {stable.version(), op::Append{{new_rows("h")}}}, {.storage_version = FileVersion::V2_0}));
+  EXPECT_TRUE(
+      commit(stable, {stable.version(), op::Append{{new_rows(stable, "h")}}}, {.storage_version = FileVersion::V2_0}));
 }
 
 TEST_F(Commit, OnlyOneCreatesATable) {
@@ -177,7 +178,7 @@ TEST_F(Commit, OnlyOneCreatesATable) {
 
 TEST_F(Commit, APublicationWhoseAnswerWasLostCountsOnce) {
   auto table = create(uri_).value();
-  Transaction transaction{1, op::Append{{new_rows("a")}}};
+  Transaction transaction{1, op::Append{{new_rows(table, "a")}}};
   auto once = commit(table, transaction).value();
   ASSERT_TRUE(append(table, "b"));
   auto again = commit(table, transaction).value();
@@ -368,6 +369,17 @@ TEST_F(Commit, WhicheverCallOfTheStoreFails) {
   EXPECT_GT(failures, 20);
 }
 
+// A machine may sleep for weeks in the middle of a write, and another one clean up meanwhile.
+TEST_F(Commit, NeverNamesFilesThatWereRemovedMeanwhile) {
+  auto table = create(uri_, {new_rows("a")}).value();
+  EXPECT_TRUE(commit(table, {1, op::Append{{new_rows("gone")}}}).error().is(kRetryableCommitConflict));
+
+  auto deleted = table.fragments()[0].delete_rows(std::vector<uint32_t>{1, 2}).value();
+  std::filesystem::remove_all(uri_ + "/_deletions");
+  EXPECT_TRUE(commit(table, {1, op::Delete{{*deleted}, {}, "x"}}).error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(table.latest().value()), "a");
+}
+
 // An index that somebody builds meanwhile may still speak for the fragment that is gone.
 TEST_F(Commit, AnEmptiedTableGivesOutNewFragmentIds) {
   auto table = append(create(uri_).value(), "a").value();
@@ -380,6 +392,7 @@ TEST_F(Commit, JoinedDeletionsKeepTheColumnsOfTheSameWrite) {
   auto table = append(create(uri_).value(), "a").value();
   ASSERT_TRUE(change(table, "a", {1}));
   Fragment record = *table.fragments()[0].delete_rows(std::vector<uint32_t>{2}).value();
+  (void)new_rows(table, "new values");
   record.files.push_back({.path = "new values", .fields = {2}, .column_indices = {0}, .version = {2, 0}, .size = 100});
   CommitOptions options{.affected_rows = RowIdTreeMap()};
   options.affected_rows->insert(row_address(0, 2));
@@ -406,7 +419,7 @@ TEST_F(Commit, KeepsWhatTwoCompactionsLeftForIndexesToFollow) {
   Dataset table = create(uri_, {new_rows("a"), new_rows("b")}).value();
   table = commit(table, {table.version(), op::CreateIndex{{index_on(0, RoaringBitmap{0, 1})}}}).value();
   auto compact = [&](uint64_t old, uint64_t id) {
-    op::Rewrite::Group group{{table.fragment(old)->record()}, {new_rows(std::to_string(id))}};
+    op::Rewrite::Group group{{table.fragment(old)->record()}, {new_rows(table, std::to_string(id))}};
     group.new_fragments[0].id = id;
     RowIdTreeMap kept;
     kept.insert_range(row_address(old, 0), row_address(old, 10));

@@ -3,13 +3,16 @@
 
 #include <fmt/ranges.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "tamber-table/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
 
-// Writes to tables whose data files are only named: enough to see what becomes of every row.
+// Writes to tables whose data files are empty: enough to see what becomes of every row.
 
 inline Fragment new_rows(std::string name) {
   Fragment rows = fragment(0);
@@ -19,11 +22,20 @@ inline Fragment new_rows(std::string name) {
   return rows;
 }
 
+// Of a table on disk, where a commit looks whether they are there.
+inline Fragment new_rows(const Dataset& table, std::string name) {
+  std::string folder = file_name(table.base()) + "/data";
+  std::error_code dropped;
+  std::filesystem::create_directory(folder, dropped);
+  std::ofstream(folder + "/" + name, std::ios::app);
+  return new_rows(std::move(name));
+}
+
 inline Result<Dataset> create(const std::string& uri, std::vector<Fragment> rows = {}, CreateOptions options = {}) {
   return commit(uri, {0, op::Overwrite{std::move(rows), schema_of({0, 1})}}, options);
 }
 inline Result<Dataset> append(const Dataset& table, std::string name) {
-  return commit(table, {table.version(), op::Append{{new_rows(std::move(name))}}});
+  return commit(table, {table.version(), op::Append{{new_rows(table, std::move(name))}}});
 }
 
 // Deletes rows of the fragment with this data file; with a name for new rows they are replaced.
@@ -45,7 +57,7 @@ inline Result<Dataset> change(const Dataset& table, std::string_view file, const
   else
     gone.push_back(found->id());
   if (replacement)
-    return commit(table, {table.version(), op::Update{gone, updated, {new_rows(*replacement)}}}, options);
+    return commit(table, {table.version(), op::Update{gone, updated, {new_rows(table, *replacement)}}}, options);
   return commit(table, {table.version(), op::Delete{updated, gone, "x"}}, options);
 }
 
