@@ -11,8 +11,7 @@
 namespace tamber {
 
 Result<ScratchFolder> ScratchFolder::create(const TaskContext& context) {
-  std::string directory = context.spill_directory;
-  if (directory.empty()) directory = environment("TMPDIR").value_or("/tmp");
+  std::string directory = context.spill_directory.empty() ? temporary_directory() : context.spill_directory;
   std::string name = directory + "/.tamber-index-XXXXXX";
   if (!::mkdtemp(name.data()))
     return fail(kSystem, directory, fmt::format("creating a temporary folder: {}", std::strerror(errno)));

@@ -60,6 +60,11 @@ std::vector<std::string> environment_lines() {
   return lines;
 }
 
+std::string temporary_directory() {
+  auto chosen = environment("TMPDIR");
+  return std::string(chosen && !chosen->empty() ? *chosen : "/tmp");
+}
+
 uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least, uint64_t most) {
   auto value = environment(name);
   if (!value) return otherwise;

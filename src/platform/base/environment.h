@@ -23,6 +23,9 @@ std::optional<std::string_view> environment(std::string_view name);
 // All of it as "NAME=value", for programs that we start.
 std::vector<std::string> environment_lines();
 
+// Where temporary files go: TMPDIR, else "/tmp".
+std::string temporary_directory();
+
 // A whole number from the environment: decimal digits with an optional leading "+". A value that does not parse, or
 // lies outside of [least, most], is logged with the variable's name and replaced by `otherwise`.
 uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least = 0, uint64_t most = UINT64_MAX);

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/environment.h"
 #include "platform/base/random.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/limit.h"
@@ -68,6 +69,14 @@ TEST(Sort, GivesTheSameRowsWhateverMemoryThereIs) {
   }
   EXPECT_TRUE(std::filesystem::is_empty(folder));
   std::filesystem::remove_all(folder);
+}
+
+TEST(Sort, TakesAnEmptyTmpdirForNone) {
+  ScopedEnvironment none("TMPDIR", "");
+  auto batches = random_batches(3);
+  auto input = rows_in_memory(batches[0].schema, batches);
+  TaskContext context{.memory = std::make_shared<MemoryPool>(1)};
+  EXPECT_TRUE(equal(run(sort_plan(input, {{2}}), context), concat(batches[0].schema, batches).value()));
 }
 
 // The long texts all come before the first row that ends a run's batch, and their sum is more than one column can hold.

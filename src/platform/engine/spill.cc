@@ -29,7 +29,7 @@ SpillFile::SpillFile(SpillFile&&) noexcept = default;
 SpillFile::~SpillFile() = default;
 
 Result<SpillFile> SpillFile::create(const std::string& wanted, ArrowSchemaPtr schema) {
-  std::string directory = wanted.empty() ? std::string(environment("TMPDIR").value_or("/tmp")) : wanted;
+  std::string directory = wanted.empty() ? temporary_directory() : wanted;
   int fd = ::open(directory.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
   if (fd < 0) {
     // Not every file system has files without a name.

@@ -68,8 +68,7 @@ size_t ReadableFile::read_cached(uint64_t offset, std::span<uint8_t> into) const
 }
 
 Result<TemporaryDirectory> TemporaryDirectory::create() {
-  auto place = environment("TMPDIR");
-  std::string name = std::string(place && !place->empty() ? *place : "/tmp") + "/.tmpXXXXXX";
+  std::string name = temporary_directory() + "/.tmpXXXXXX";
   if (!::mkdtemp(name.data()))
     return fail(kSystem, name, std::string("creating a temporary directory: ") + strerrordesc_np(errno));
   return TemporaryDirectory(TRY(path_of_file(name)));
