@@ -120,6 +120,13 @@ test('a processor that lacks instructions is told so', () => {
   assert.match(result.stdout, /AVX2; this one lacks avx2, bmi2, fma/, result.stderr);
 });
 
+test('settings may come after the addon, but before the first call', (t) => {
+  const result = run(temporaryDirectory(t), `
+    process.env.TAMBER_LOG = 'tamber::query=debug';
+    tamber.databaseNew(directory, []).then(async (database) => search(await createTable(database, 't', [{ a: 1 }])));`);
+  assert.match(result.stderr, /debug tamber::query: query 1:/);
+});
+
 test('two copies of the addon live in one process', async (t) => {
   const directory = temporaryDirectory(t);
   const copy = path.join(directory, 'copy.node');

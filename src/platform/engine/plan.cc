@@ -18,7 +18,11 @@ struct Helping {
   std::atomic<size_t> count = 0;
   const size_t most;
 };
-Helping computing{.most = compute_width()}, waiting{.most = 128};
+Helping& helping_for(size_t at_once) {
+  // Not made earlier, for the environment is read at the first call.
+  static Helping computing{.most = compute_width()}, waiting{.most = 128};
+  return at_once > compute_width() ? waiting : computing;
+}
 using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
 
 // The reader and its helpers take pieces of work themselves, one after the other. To hand over each piece to a thread
@@ -29,7 +33,7 @@ class AheadStream final : public BatchStream {
       : schema_(std::move(schema)),
         tasks_(std::move(tasks)),
         slots_(kBatchesAhead),
-        helping_(tasks_->at_once() > compute_width() ? waiting : computing),
+        helping_(helping_for(tasks_->at_once())),
         helpers_(std::clamp<size_t>(tasks_->at_once(), 1, kBatchesAhead) - 1) {}
   ~AheadStream() override {
     ended_ = true;
