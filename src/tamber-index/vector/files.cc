@@ -181,12 +181,12 @@ class FileWriters final : public VectorWriter {
     FileWriterOptions options{.version = model.params.older_files ? FileVersion::Legacy : FileVersion::V2_0};
     auto codes_file = TRY(folder.create(kCodesFile, codes, options));
     auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker, options));
-    auto writers = std::make_unique<FileWriters>(model, std::move(codes_file), std::move(index_file));
+    auto writers = std::make_unique<FileWriters>(folder, model, std::move(codes_file), std::move(index_file));
     if (model.params.older_files) TRY(writers->add_codebook());  // they begin with it
     return writers;
   }
-  FileWriters(VectorModel model, FileWriter codes, FileWriter index)
-      : VectorWriter(std::move(model)), codes_(std::move(codes)), index_(std::move(index)) {}
+  FileWriters(const IndexFolder& folder, VectorModel model, FileWriter codes, FileWriter index)
+      : VectorWriter(std::move(model)), folder_(folder), codes_(std::move(codes)), index_(std::move(index)) {}
 
   Result<> write(const StoredPartition& partition) override {
     size_t count = partition.size();
@@ -212,6 +212,14 @@ class FileWriters final : public VectorWriter {
   }
 
   Result<> finish(std::optional<double> loss) override {
+    if (model_.params.older_files && std::ranges::all_of(lengths_, [](uint32_t length) { return length == 0; })) {
+      // Older files can't be without rows. They never got a name.
+      VectorModel model = model_;
+      model.params.older_files = false;
+      auto writer = TRY(create(folder_, model));
+      for (size_t i = 0; i < lengths_.size(); ++i) TRY(writer->add({}));
+      return writer->finish(loss);
+    }
     const StoredQuantizer& stored = model_.quantizer->stored;
     std::string distance(to_text(model_.params.distance));
     index::Ivf codes, index;
@@ -263,6 +271,7 @@ class FileWriters final : public VectorWriter {
     return {};
   }
 
+  const IndexFolder folder_;
   FileWriter codes_, index_;
   uint64_t codebook_at_ = 0;
   std::vector<uint32_t> lengths_, graph_lengths_;

@@ -384,6 +384,21 @@ TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {
   }
 }
 
+TEST(VectorIndex, MayBeLeftWithoutAnyVector) {
+  auto batch = heaps(float32(), kRows, 1);
+  for (VectorParams params : {VectorParams{}, {.older_files = true}, {.graph = GraphParams(), .older_files = true}}) {
+    params.partitions = 2;
+    params.sub_vectors = 4;
+    IndexPart part{build(batch, params),
+                   std::make_shared<const RowMoves>(std::vector<Compaction>(), std::make_shared<RowIdTreeMap>())};
+    auto added = rows_of(heaps(float32(), 0, 1));
+    auto folder = new_folder();
+    auto rewritten = rewrite_vector_index({&part, 1}, &added, folder, {});
+    ASSERT_TRUE(rewritten) << rewritten.error().display();
+    EXPECT_TRUE(search(*open_vector_index(folder).value(), {.vector = vector_at(batch, 0)}).empty());
+  }
+}
+
 TEST(VectorIndex, LinksManyVectorsAtOnce) {
   constexpr size_t kMany = 3000;
   auto batch = heaps(float32(), kMany, 1);
