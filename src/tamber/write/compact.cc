@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "platform/base/random.h"
 #include "platform/runtime/concurrent.h"
+#include "tamber-encoding/v0/format.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/row_ids.h"
 #include "tamber/read/scan.h"
@@ -24,18 +25,37 @@ constexpr int kAttempts = 20;
 struct Candidate {
   Fragment fragment;
   uint64_t live_rows;
-  bool alone;                   // worth rewriting without neighbours
-  std::vector<size_t> indexes;  // that have its rows
+  bool alone;                    // worth rewriting without neighbours
+  std::vector<int32_t> missing;  // see missing_columns()
+  std::vector<size_t> indexes;   // that have its rows
 };
 
+// Columns that no file of the fragment has, so that all values are null, and that could not be written as such. Those
+// of version 0.x keep nulls for few types: what was added without a column stays without it, apart from other rows.
+Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment) {
+  std::vector<int32_t> missing;
+  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return missing;
+  for (const Field& field : dataset.schema()->fields) {
+    auto ids = Schema{{field}}.field_ids();
+    bool stored = std::ranges::any_of(fragment.files, [&](const DataFile& file) {
+      return std::ranges::find_first_of(file.fields, ids) != file.fields.end();
+    });
+    if (!stored && !v0::PageWriter::check(field, *make_nulls(field.type(), 1))) missing.push_back(field.id);
+  }
+  return missing;
+}
+
 // Nothing when the fragment is fine as it is.
-Result<std::optional<Candidate>> judge(const FileFragment& fragment, const CompactionOptions& options) {
+Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragment& fragment,
+                                       const CompactionOptions& options) {
   uint64_t physical = TRY(fragment.physical_rows()), live = TRY(fragment.count_rows());
   float deleted = physical ? static_cast<float>(physical - live) / static_cast<float>(physical) : 0;
   float threshold = options.materialize_deletions_threshold;
   bool alone = options.materialize_deletions && !(threshold >= 1) && deleted > threshold;
   if (!alone && physical >= options.target_rows_per_fragment) return std::nullopt;
-  return Candidate{fragment.record(), live, alone, {}};
+  auto missing = TRY(missing_columns(dataset, fragment.record()));
+  if (missing.size() == dataset.schema()->fields.size()) return std::nullopt;  // files have at least one
+  return Candidate{fragment.record(), live, alone, std::move(missing), {}};
 }
 
 // Cuts neighbours into groups with as many rows as a fragment shall have, or more.
@@ -126,7 +146,10 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   }
   auto old = std::make_shared<const std::vector<Fragment>>(task.fragments);
   // Blobs lie in a side table, and are found by the ids of their rows.
-  auto columns = std::make_shared<const Schema>(dataset.schema()->of_class(StorageClass::Default));
+  Schema stored = dataset.schema()->of_class(StorageClass::Default);
+  auto missing = TRY(missing_columns(dataset, task.fragments[0]));
+  std::erase_if(stored.fields, [&](const Field& field) { return std::ranges::count(missing, field.id) > 0; });
+  auto columns = std::make_shared<const Schema>(std::move(stored));
   ScanOptions scan{.projection = columns, .fragments = old, .batch_size = options.batch_size};
   Progress rows(TRY(scan_fragments(dataset, std::move(scan))->execute({})), task, physical);
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
@@ -205,7 +228,7 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
   // As after every commit. Indexes are told what became of rows by their order.
   std::ranges::sort(fragments, {}, &FileFragment::id);
   auto candidates = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
-                                 [&](size_t i) { return judge(fragments[i], options); }));
+                                 [&](size_t i) { return judge(dataset, fragments[i], options); }));
 
   std::vector<std::vector<Candidate>> runs;
   bool open = false;
@@ -218,7 +241,8 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
     for (size_t i = 0; i < indexes.size(); ++i)
       if (indexes[i].fragment_bitmap && indexes[i].fragment_bitmap->contains(candidate->fragment.id))
         candidate->indexes.push_back(i);
-    if (!open || runs.back()[0].indexes != candidate->indexes) runs.emplace_back();
+    if (!open || runs.back()[0].indexes != candidate->indexes || runs.back()[0].missing != candidate->missing)
+      runs.emplace_back();
     runs.back().push_back(*std::move(candidate));
     open = true;
   }

@@ -12,6 +12,7 @@
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
@@ -195,6 +196,25 @@ TEST(OldTables, RefuseWhatTheyCannotKeep) {
   }
   auto stream = stream_of(schema({field("b", large_binary(), true, {{"tamber-encoding:blob", "true"}})}), {});
   EXPECT_FALSE(insert("memory:///refused", *stream, {.version = FileVersion::Legacy}));
+}
+
+// Rows may come without a column whose nulls no file could hold. They stay without it.
+TEST(OldTables, CompactRowsThatLackColumns) {
+  auto all = schema({field("id", int32()), field("x", float64()), field("note", utf8())});
+  auto stream = stream_of(all, {parse_batch(all, R"([{"id": 0, "x": 0.5, "note": "a"}])").value()});
+  Dataset table = insert("memory:///lacking", *stream, {.version = FileVersion::Legacy}).value();
+  for (std::vector<size_t> columns : {std::vector<size_t>{0, 1}, {0, 2}, {0}, {2, 0}, {0, 1, 2}}) {
+    RecordBatch rows = parse_batch(all, R"([{"id": 1, "x": 1.5, "note": "b"}])").value().project(columns);
+    table = insert(table, *stream_of(rows.schema, {rows}), {.mode = WriteMode::Append}).value();
+  }
+  auto rows_of = [](const Dataset& version) {
+    return to_json(read({.dataset = version, .ordering = {{"id"}, {"x"}, {"note"}}}));
+  };
+  std::string before = rows_of(table);
+  auto compacted = compact_files(table);
+  ASSERT_TRUE(compacted) << compacted.error().display();
+  EXPECT_EQ(compacted->dataset.fragments().size(), 3);
+  EXPECT_EQ(rows_of(compacted->dataset), before);
 }
 
 // Each column has one dictionary for the whole table, whose keys must not come to stand for two values.
