@@ -81,8 +81,15 @@ Result<std::string> output_of(const std::vector<std::string>& command, std::chro
   if (code != 0) return output;
   if (!output) ::kill(-child, SIGKILL);
   int status = 0;
-  while (::waitpid(child, &status, 0) < 0)
-    if (errno != EINTR) return output;  // whoever ignores the end of children has no status to tell
+  pid_t ended;
+  while ((ended = ::waitpid(child, &status, output ? WNOHANG : 0)) <= 0) {
+    if (ended < 0 && errno != EINTR) return output;  // whoever ignores the end of children has no status to tell
+    // It may have closed its output and go on all the same.
+    if (auto waited = pause(std::chrono::milliseconds(5)); output && !waited) {
+      ::kill(-child, SIGKILL);
+      output = std::unexpected(std::move(waited).error());
+    }
+  }
   if (!output) return output;
   if (!WIFEXITED(status)) return failed("it was killed");
   if (int ended = WEXITSTATUS(status)) return failed("it ended with status " + std::to_string(ended));

@@ -25,6 +25,7 @@ TEST(Program, SaysWhatBecameOfIt) {
 TEST(Program, EndsWhenNobodyWaitsForIt) {
   auto began = std::chrono::steady_clock::now();
   EXPECT_TRUE(output_of({"/bin/sh", "-c", "sleep 60 & sleep 60"}, 1s).error().is(kTimedOut));
+  EXPECT_TRUE(output_of({"/bin/sh", "-c", "exec >&-; sleep 60"}, 1s).error().is(kTimedOut));
   {
     Task<std::string> dropped(jobs(), [] { return output_of({"/bin/sleep", "60"}, 60s); });
   }

@@ -120,13 +120,13 @@ class LookAhead {
   LookAhead(size_t width, Begin begin) : width_(width ? width : 1), begin_(std::move(begin)) {}
 
   Result<std::optional<T>> next() {
-    while (begin_ && tasks_.size() < width_) {
+    while (more_ && tasks_.size() < width_) {
       auto task = begin_();
       if (!task) return stop(std::move(task).error());
-      if (!*task)
-        begin_ = nullptr;
-      else
+      if (*task)
         tasks_.push_back(std::move(**task));
+      else
+        more_ = false;
     }
     if (tasks_.empty()) return std::nullopt;
     Task<T> task = std::move(tasks_.front());
@@ -138,14 +138,15 @@ class LookAhead {
 
  private:
   std::unexpected<Error> stop(Error error) {
-    begin_ = nullptr;
+    more_ = false;
     tasks_.clear();
     return std::unexpected(std::move(error));
   }
 
   size_t width_;
   Begin begin_;
-  std::deque<Task<T>> tasks_;  // after begin_, so that running tasks end before what they may refer to
+  bool more_ = true;
+  std::deque<Task<T>> tasks_;  // after begin_, since running tasks may refer to what it holds
 };
 
 }  // namespace tamber::platform

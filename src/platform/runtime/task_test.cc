@@ -137,6 +137,19 @@ TEST(LookAhead, KeepsOrderAndWidthAndStopsAtAnError) {
   EXPECT_TRUE(after && !*after);
 }
 
+TEST(LookAhead, TasksMayReferToWhatBeginsThem) {
+  LookAhead<int> results(4, [numbers = std::vector{1, 2, 3}, next = 0]() mutable -> Result<std::optional<Task<int>>> {
+    if (next == 3) return std::nullopt;
+    return Task<int>(jobs(), [&number = numbers[next++]]() -> Result<int> {
+      TRY(pause(std::chrono::milliseconds(20)));
+      return number;
+    });
+  });
+  int sum = 0;
+  while (auto number = results.next().value()) sum += *number;
+  EXPECT_EQ(sum, 6);
+}
+
 TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
   std::vector<int> seen(100'000);
   auto nested = [&](size_t begin, size_t end) {
