@@ -158,15 +158,22 @@ Result<> ColumnAppender::append_keys(const Array& from, size_t start, size_t cou
     values_.append(from.values.data() + start * width, count * width);
     return {};
   }
+  // To fill a table of 64 entries takes as long as to look one up in a map.
+  std::unordered_map<uint64_t, uint64_t>* met = nullptr;
   if (merged.from != from.dictionary) {
-    merged.from = from.dictionary;
-    merged.keys.assign(from.dictionary->length, kUnknown);
+    if (from.dictionary->length / 64 > count) {
+      met = &merged.met[from.dictionary];
+    } else {
+      merged.from = from.dictionary;
+      merged.keys.assign(from.dictionary->length, kUnknown);
+    }
   }
   for (size_t i = start; i < start + count; ++i) {
     uint64_t key = 0;
     if (from.is_valid(i)) {
-      uint64_t& known = merged.keys[key_at(from, i)];
-      if (known == kUnknown) known = TRY(merged_key(*from.dictionary, key_at(from, i)));
+      size_t theirs = key_at(from, i);
+      uint64_t& known = met ? met->try_emplace(theirs, kUnknown).first->second : merged.keys[theirs];
+      if (known == kUnknown) known = TRY(merged_key(*from.dictionary, theirs));
       key = known;
     }
     values_.append(&key, width);

@@ -30,6 +30,8 @@ class ColumnAppender {
     std::unordered_map<std::string, uint64_t> entries;  // row bytes to key
     ArrayPtr from;                                      // the dictionary that `keys` maps
     std::vector<uint64_t> keys;
+    // For short runs from large dictionaries, which may take turns: only the keys that were met.
+    std::unordered_map<ArrayPtr, std::unordered_map<uint64_t, uint64_t>> met;
   };
 
   template <class Offset>

@@ -116,6 +116,26 @@ TEST(Select, DictionariesAreMergedByValue) {
   EXPECT_TRUE(overflow.error().is(kKeyOverflow));
 }
 
+// Rows of several files come in the order of a search, so large dictionaries take turns.
+TEST(Select, DictionariesMayTakeTurns) {
+  std::vector<ArrayPtr> columns, plain;
+  for (int first : {0, 50, 120}) {
+    std::vector<std::string> entries;
+    for (int i = 0; i < 200; ++i) entries.push_back("word " + std::to_string(first + i));
+    std::vector<int16_t> keys(200);
+    for (int i = 0; i < 200; ++i) keys[i] = i * 7 % 200;
+    columns.push_back(
+        make_dictionary(dictionary(int16(), utf8()), 200, Buffer::adopt(std::move(keys)), make_text(entries)));
+    plain.push_back(cast(columns.back(), utf8()).value());
+  }
+  std::vector<RowOf> rows;
+  for (uint32_t i = 0; i < 200; ++i) rows.push_back({i % 3, i});
+  for (uint32_t i = 0; i < 200; ++i) rows.push_back({2, i});
+  rows.push_back({1, 0});
+  auto mixed = interleave(columns, rows).value();
+  EXPECT_EQ(to_json(*mixed), to_json(*interleave(plain, rows).value()));
+}
+
 // Other programs put the values of a column anywhere.
 TEST(Select, ValuesMayLieAnywhere) {
   for (int width : {16, 32}) {
