@@ -148,6 +148,20 @@ Result<ArrayPtr> printed(const Array& values) {
   return std::move(texts).finish();
 }
 
+std::string_view trimmed(std::string_view text) {
+  while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
+  while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
+  return text;
+}
+
+template <class T>
+bool parse_number(std::string_view text, T& out) {
+  text = trimmed(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out);
+  return error == std::errc() && end == text.data() + text.size() && !text.empty();
+}
+
 Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptions options) {
   const DataType& from = *values.type;
   if (from.id == TypeId::Decimal256 || to->id == TypeId::Decimal256) {
@@ -158,7 +172,17 @@ Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptio
         if (parsed) out = *parsed;
         return parsed.has_value();
       });
-    return cast(TRY(printed(values)), to, options);
+    if (!is_integer(to->id)) return cast(TRY(printed(values)), to, options);
+    Result<ArrayPtr> result = unsupported(from, *to);
+    visit_number(*to, [&]<class To>(To) {
+      if constexpr (std::is_integral_v<To>)
+        result = convert_rows<To>(values, to, options, [&](size_t i, To& out) {
+          std::string whole = value_text(values, i);
+          whole.resize(std::min(whole.find('.'), whole.size()));
+          return parse_number(whole == "-0" ? "0" : whole, out);
+        });
+    });
+    return result;
   }
   if (to->id == TypeId::Decimal128) {
     if (from.id == TypeId::Decimal128) {
@@ -199,7 +223,8 @@ Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptio
       if constexpr (is_float_value<To>) {
         return fit_number(static_cast<double>(value) / std::pow(10.0, from.scale), out);
       } else {
-        Int128 whole = from.scale >= 0 ? value / power_of_ten(from.scale) : value * power_of_ten(-from.scale);
+        Int128 whole = value / power_of_ten(from.scale);
+        if (from.scale < 0 && __builtin_mul_overflow(value, power_of_ten(-from.scale), &whole)) return false;
         if (whole < std::numeric_limits<To>::min() || whole > std::numeric_limits<To>::max()) return false;
         out = static_cast<To>(whole);
         return true;
@@ -207,20 +232,6 @@ Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptio
     });
   });
   return result;
-}
-
-std::string_view trimmed(std::string_view text) {
-  while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
-  while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
-  return text;
-}
-
-template <class T>
-bool parse_number(std::string_view text, T& out) {
-  text = trimmed(text);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out);
-  return error == std::errc() && end == text.data() + text.size() && !text.empty();
 }
 
 std::optional<bool> parse_boolean(std::string_view text) {

@@ -52,6 +52,8 @@ TEST(Cast, ValuesSurviveOrFail) {
       {int32(), "[1000]", decimal128(5, 2), "CastError"},
       {decimal128(38, 0), R"(["12345678901234567890123456789012345678"])", decimal256(76, 2),
        R"(["12345678901234567890123456789012345678.00"])"},
+      {decimal256(50, 2), R"(["12.50", "-0.75", null])", uint8(), "[12,0,null]"},
+      {decimal256(50, 0), R"(["256"])", uint8(), "CastError"},
       {names, R"(["a", null, "b", "a"])", utf8(), R"(["a",null,"b","a"])"},
       {utf8(), R"(["a", null, "b", "a"])", names, R"(["a",null,"b","a"])"},
       {list(item_field(int32())), "[[1], null, []]", large_list(item_field(float32())), "[[1.0],null,[]]"},
