@@ -26,7 +26,7 @@ Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema)
 ArrayPtr make_missing(const TypePtr& type, size_t length);
 
 // Two batches about the same rows side by side. Of columns with one name the left one is taken, but structs and lists
-// of structs are joined member by member. A joined row is null when it is null on every side that has it.
+// of structs are joined member by member. A joined struct is null when it is null on every side that has it.
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right);
 // The same, with only the columns that the schema names and in its order.
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right, const ArrowSchema& schema);
