@@ -187,6 +187,13 @@ test('failures of a store are clear, come in time, and hold up no other store', 
     return true;
   });
   await assert.rejects(tamber.databaseNew(uri, options.filter(([key]) => key !== 'allow_http')), /allow_http/);
+  // Half a listing must not pass for a whole one, which would hide versions and tables.
+  let cut = false;
+  proxy.plan = ({ url }) =>
+    url.includes('list-type') && !cut ? ((cut = true), '<ListBucketResult><IsTruncated>false</IsTruncated>') : undefined;
+  const again = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, impatient), 't');
+  assert.ok(cut);
+  assert.strictEqual(await tamber.tableCountRows.call(again), 1);
   const proxied = await tamber.databaseNew(uri, [...impatient, ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
   await assert.rejects(tamber.databaseOpenTable.call(proxied, 't'), ({ message }) => !message.includes('hunter2'));
   const nowhere = await tamber.databaseNew('s3://nowhere/x', impatient);

@@ -197,7 +197,7 @@ class DynamoReferee final : public VersionReferee {
 Result<std::shared_ptr<VersionReferee>> open_dynamo_referee(DynamoOptions options) {
   static std::mutex mutex;
   static auto* checked = new std::set<std::string>;
-  std::string table = options.table;
+  std::string table = options.endpoint + "/" + options.table;
   auto referee = std::make_shared<DynamoReferee>(std::move(options));
   {
     std::lock_guard lock(mutex);

@@ -115,6 +115,7 @@ Result<> CloudClient::each_page(const StorePath& directory, const std::string& o
     auto response = TRY(send(directory, request("GET", StorePath(), query + next)));
     XmlAnswer page(response.body);
     if (page.name() != names_.root) return fail(kStoreError, directory.text(), "the store answered no listing");
+    if (!page.is_whole()) return fail(kStoreBusy, directory.text(), "the listing was cut off");
     if (!use(page)) return {};
     std::string place = page.text(names_.next);
     // To take this for the end would hide the newest versions.
@@ -169,16 +170,18 @@ std::string plain_etag(std::string_view etag) {
 struct XmlAnswer::Document {
   pugi::xml_document document;
   pugi::xml_node root;
+  bool whole = false;
 };
 
 XmlAnswer::XmlAnswer(std::string_view text) : document_(std::make_unique<Document>()) {
-  // What cannot be read has no texts.
-  document_->document.load_buffer(text.data(), text.size(), pugi::parse_default, pugi::encoding_utf8);
+  document_->whole =
+      document_->document.load_buffer(text.data(), text.size(), pugi::parse_default, pugi::encoding_utf8);
   document_->root = document_->document.document_element();
 }
 XmlAnswer::~XmlAnswer() = default;
 
 std::string XmlAnswer::name() const { return document_->root.name(); }
+bool XmlAnswer::is_whole() const { return document_->whole; }
 
 std::string XmlAnswer::text(const char* path) const { return document_->root.first_element_by_path(path).text().get(); }
 

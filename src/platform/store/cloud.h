@@ -23,6 +23,7 @@ class XmlAnswer {
   ~XmlAnswer();
 
   std::string name() const;  // of its root element; empty when this is no XML
+  bool is_whole() const;     // what was cut off on its way has all that came before
   // Below the root: "Error/Code" is found under <Result><Error><Code>.
   std::string text(const char* path) const;
 

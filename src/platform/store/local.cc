@@ -323,7 +323,8 @@ class LocalStore final : public StoreClient {
   Result<> remove_directory(const StorePath& path) override {
     if (path.is_root()) return fail(kInvalidPath, "", "the root of the file system is not removed");
     auto parent = Directory::open(path.parent());
-    if (!parent) return std::unexpected(file_error(path, "removing", ENOENT));
+    if (!parent && parent.error().is(kObjectNotFound)) return std::unexpected(file_error(path, "removing", ENOENT));
+    if (!parent) return std::unexpected(std::move(parent).error());
     // First out of sight at once, so that nobody ever sees half a directory under its name.
     auto doomed = temporary_name(path);
     int failure = ::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0 ? 0 : errno;

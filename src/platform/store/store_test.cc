@@ -313,6 +313,14 @@ TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
   EXPECT_EQ(files(), Names{});
 
   ASSERT_TRUE(store->put(path, bytes("abc")));
+  // Without descriptors left, nobody knows what is there.
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  rlimit none{3, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  auto removed = store->remove_directory(path.parent());
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_TRUE(removed.error().is(kStoreError)) << removed.error().display();
+  EXPECT_EQ(text_of(*store, path), "abc");
   EXPECT_FALSE(store->put(path.child("below"), bytes("a file is no directory")));
   EXPECT_TRUE(store->head(path.child("below")).error().is(kObjectNotFound));
   EXPECT_TRUE(store->remove_directory(path.child("below")).error().is(kObjectNotFound));
