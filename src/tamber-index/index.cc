@@ -11,14 +11,21 @@
 
 namespace tamber {
 
+namespace {
+
+// Of kinds that can't be told anything.
+Result<IndexParams> no_params(const IndexFolder&) { return IndexParams(); }
+
+}  // namespace
+
 std::span<const IndexKind> index_kinds() {
   static constexpr IndexKind kKinds[] = {
-      {"BTree", 0, order_query, build_btree, open_btree, rewrite_btree},
-      {"Bitmap", 0, order_query, build_bitmap, open_bitmap, rewrite_bitmap},
-      {"LabelList", 0, label_query, build_label_list, open_label_list, rewrite_label_list},
-      {"Inverted", 0, nullptr, build_inverted, open_inverted, rewrite_inverted},
-      {"NGram", 0, ngram_query, build_ngram, open_ngram, rewrite_ngram},
-      {"Vector", 1, nullptr, build_vector_index, open_vector_index, rewrite_vector_index},
+      {"BTree", 0, order_query, build_btree, open_btree, no_params, rewrite_btree},
+      {"Bitmap", 0, order_query, build_bitmap, open_bitmap, no_params, rewrite_bitmap},
+      {"LabelList", 0, label_query, build_label_list, open_label_list, no_params, rewrite_label_list},
+      {"Inverted", 0, nullptr, build_inverted, open_inverted, inverted_params, rewrite_inverted},
+      {"NGram", 0, ngram_query, build_ngram, open_ngram, no_params, rewrite_ngram},
+      {"Vector", 1, nullptr, build_vector_index, open_vector_index, nullptr, rewrite_vector_index},
   };
   return kKinds;
 }

@@ -78,6 +78,8 @@ struct IndexKind {
   Result<> (*build)(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                     const TaskContext& context);
   Result<IndexPtr> (*open)(const IndexFolder& folder);
+  // What would build an index again that can't be opened, if it still tells. Null: only open() finds that out.
+  Result<IndexParams> (*params)(const IndexFolder& folder);
   // One index of the rows that are left of all parts, as they are called now, and of `added`. What was trained comes
   // from the first part. Without `added`, which is null then, the same rows are found as before, and graphs may keep
   // the places of those that are gone. False, with nothing written, where only build() helps.

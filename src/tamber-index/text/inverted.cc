@@ -391,6 +391,34 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
   return sources;
 }
 
+// -- Reading -------------------------------------------------------------------------------------------------------
+
+struct Description {
+  TextParams params = {};
+  std::optional<std::vector<uint64_t>> partitions = {};  // none: the layout of old, where all lay in one
+};
+
+Result<Description> read_description(const IndexFolder& folder) {
+  auto metadata = folder.open("metadata.tamber");
+  if (!metadata) {
+    // Only a file that isn't there means the layout of old.
+    if (!is_not_found(metadata.error())) return std::unexpected(metadata.error());
+    auto tokens = TRY(folder.open("tokens.tamber"));
+    const auto& keys = tokens.metadata()->schema.metadata;
+    auto stored = keys.find("tokenizer");
+    return Description{stored == keys.end() ? TextParams() : TRY(parse_text_params(stored->second))};
+  }
+  const auto& keys = metadata->metadata()->schema.metadata;
+  auto key = [&](std::string_view name) -> Result<std::string_view> {
+    auto found = keys.find(name);
+    if (found == keys.end()) return fail(kIndexError, fmt::format("{} not found in metadata", name));
+    return found->second;
+  };
+  Description description{TRY(parse_text_params(TRY(key("params"))))};
+  description.partitions = TRY(parse_numbers<uint64_t>(TRY(key("partitions"))));
+  return description;
+}
+
 }  // namespace
 
 Result<> build_inverted(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
@@ -404,34 +432,20 @@ Result<> build_inverted(const IndexedRows& rows, const IndexParams& params, cons
 }
 
 Result<IndexPtr> open_inverted(const IndexFolder& folder) {
-  TextParams params;
+  auto [params, ids] = TRY(read_description(folder));
   std::vector<TextPartitionPtr> partitions;
-  auto metadata = folder.open("metadata.tamber");
-  if (!metadata) {
-    // Only a file that isn't there means the layout of old, where all lay in one partition.
-    if (!is_not_found(metadata.error())) return std::unexpected(metadata.error());
-    log_warning(kTarget, "loading legacy FTS index");
-    auto tokens = TRY(folder.open("tokens.tamber"));
-    const auto& keys = tokens.metadata()->schema.metadata;
-    if (auto stored = keys.find("tokenizer"); stored != keys.end()) params = TRY(parse_text_params(stored->second));
-    partitions.push_back(TRY(TextPartition::open_legacy(folder)));
-  } else {
-    const auto& keys = metadata->metadata()->schema.metadata;
-    auto key = [&](std::string_view name) -> Result<std::string_view> {
-      auto found = keys.find(name);
-      if (found == keys.end()) return fail(kIndexError, fmt::format("{} not found in metadata", name));
-      return found->second;
-    };
-    params = TRY(parse_text_params(TRY(key("params"))));
-    auto ids = TRY(parse_numbers<uint64_t>(TRY(key("partitions"))));
+  if (ids) {
     LookAhead<TextPartitionPtr> opening(
         folder.store->traits().at_once,
-        [&, next = size_t(0)]() mutable -> Result<std::optional<Task<TextPartitionPtr>>> {
+        [&folder, &ids = *ids, next = size_t(0)]() mutable -> Result<std::optional<Task<TextPartitionPtr>>> {
           if (next == ids.size()) return std::nullopt;
           return Task<TextPartitionPtr>(jobs(),
                                         [&folder, id = ids[next++]] { return TextPartition::open(folder, id); });
         });
     while (auto partition = TRY(opening.next())) partitions.push_back(std::move(*partition));
+  } else {
+    log_warning(kTarget, "loading legacy FTS index");
+    partitions.push_back(TRY(TextPartition::open_legacy(folder)));
   }
   TRY(Tokenizer::make(params));
 
@@ -439,6 +453,8 @@ Result<IndexPtr> open_inverted(const IndexFolder& folder) {
   for (const auto& partition : partitions) info.memory += partition->memory() + 4 * partition->rows().size();
   return std::make_shared<const InvertedIndex>(std::move(info), std::move(partitions));
 }
+
+Result<IndexParams> inverted_params(const IndexFolder& folder) { return TRY(read_description(folder)).params; }
 
 Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                               const TaskContext& context) {

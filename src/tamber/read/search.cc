@@ -196,7 +196,10 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(dataset, record);
     if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;
-    TableIndex index = TRY(open_index(dataset, record.name));
+    auto opened = open_index(dataset, record.name);
+    // Damaged, and compactions have left it behind.
+    if (!opened && record.fragment_bitmap && !record.fragment_bitmap->intersects(fragment_ids(dataset))) continue;
+    TableIndex index = TRY(std::move(opened));
     const auto* params = std::get_if<VectorParams>(&index.parts[0].index->info.params);
     if (params && (!distance || *distance == params->distance)) return index;
   }

@@ -150,8 +150,11 @@ IndexMetadata record_of(const Dataset& dataset, const IndexKind& kind, std::stri
           .index_version = kind.version};
 }
 
-// Whether an index can be built again without what its files say of it: those that answer conditions have no settings.
-bool needs_only_rows(const IndexKind& kind) { return kind.query; }
+// Whether the way to the files failed, and not what they hold: then the next attempt may succeed.
+bool may_pass(const Error& error) {
+  ErrorDomain domain = error.kind().domain;
+  return domain == ErrorDomain::Store || domain == ErrorDomain::System;
+}
 
 void warn_of_building(std::string_view name, const Error& error) {
   log_warning("tamber::index", "Building the index {} anew, since it can't be read: {}", name, error.display());
@@ -165,25 +168,37 @@ Result<> write_index(const IndexFolder& into, const std::function<Result<>(const
 }
 
 // Writes an index of the rows that are left of `parts` and those of `added`, fragments which they lack; null when rows
-// only moved. For kinds that can't, and to train anew, it is built over all its fragments. So is one whose parts can't
-// be read, if it needs to know nothing but the rows; without parts it was found out before.
+// only moved. For kinds that can't, to train anew, and where the parts turn out to be damaged, it is built over all its
+// fragments.
 Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& record,
                        std::span<const IndexPart> parts, const std::vector<Fragment>* added,
                        const std::vector<Fragment>& all, bool train = false) {
   IndexFolder folder = index_folder(dataset, record.uuid);
   return write_index(folder, [&](const TaskContext& context) -> Result<> {
-    if (!train && !parts.empty()) {
+    if (!train) {
       std::optional<IndexedRows> rows;
       if (added) rows = TRY(rows_to_index(dataset, record.fields[0], *added));
       auto rewritten = kind.rewrite(parts, rows ? &*rows : nullptr, folder, context);
-      // How texts are to be read is known by now.
-      bool texts = std::holds_alternative<TextParams>(parts[0].index->info.params);
-      if (!rewritten && !texts && !needs_only_rows(kind)) return std::unexpected(std::move(rewritten).error());
       if (!rewritten) warn_of_building(record.name, rewritten.error());
       if (rewritten && *rewritten) return {};
     }
     IndexedRows rows = TRY(rows_to_index(dataset, record.fields[0], all));
-    return kind.build(rows, parts.empty() ? IndexParams() : parts[0].index->info.params, folder, context);
+    return kind.build(rows, parts[0].index->info.params, folder, context);
+  });
+}
+
+// Builds an index over all its fragments in the place of `damaged`, which can't be opened. kIndexError where only its
+// files knew how it was made.
+Result<> replace_damaged(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& damaged,
+                         const IndexMetadata& record, const std::vector<Fragment>& all, const Error& reason) {
+  if (reason.is(kStoreBusy) || reason.kind().domain == ErrorDomain::System) return std::unexpected(reason);
+  auto params = kind.params ? kind.params(index_folder(dataset, damaged.uuid)) : std::unexpected(reason);
+  if (!params) return std::unexpected(reason.as(kIndexError));
+  warn_of_building(record.name, reason);
+  IndexFolder folder = index_folder(dataset, record.uuid);
+  return write_index(folder, [&](const TaskContext& context) -> Result<> {
+    IndexedRows rows = TRY(rows_to_index(dataset, record.fields[0], all));
+    return kind.build(rows, *params, folder, context);
   });
 }
 
@@ -229,11 +244,7 @@ Result<> follow(const Dataset& dataset, const std::vector<op::Rewrite::Group>& g
   IndexMetadata renewed = index.record;
   renewed.uuid = index.new_id;
   auto part = open_part(dataset, index.record, index.before);
-  if (!part) {
-    if (!needs_only_rows(kind)) return std::unexpected(std::move(part).error());
-    warn_of_building(renewed.name, part.error());
-    return rewrite_index(dataset, kind, renewed, {}, nullptr, fragments);
-  }
+  if (!part) return replace_damaged(dataset, kind, index.record, renewed, fragments, part.error());
   RowSet live = live_after(*part->moves->live(), index.before, index.after);
   part->moves = std::make_shared<const RowMoves>(part->moves->then(moves).then(RowMoves({}, std::move(live))));
   return rewrite_index(dataset, kind, renewed, {&*part, 1}, nullptr, fragments);
@@ -249,10 +260,14 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
   auto opened = open_index(dataset, name);
   if (!opened) {
     const IndexKind& kind = *kind_of(dataset, records.back());
-    if (!needs_only_rows(kind)) return std::unexpected(std::move(opened).error());
-    warn_of_building(name, opened.error());
     IndexMetadata record = record_of(dataset, kind, name, records.back().fields);
-    TRY(rewrite_index(dataset, kind, record, {}, nullptr, *dataset.manifest()->fragments));
+    auto replaced =
+        replace_damaged(dataset, kind, records.back(), record, *dataset.manifest()->fragments, opened.error());
+    if (!replaced && may_pass(replaced.error())) return replaced;
+    if (!replaced) {
+      log_warning("tamber::index", "Leaving the index {} as it is: {}", name, replaced.error().display());
+      return {};
+    }
     change.removed_indices.insert(change.removed_indices.end(), records.begin(), records.end());
     change.new_indices.push_back(std::move(record));
     return {};
@@ -378,10 +393,16 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
   if (indexes.empty()) return {};
   RowMoves moves({TRY(compaction_of(dataset, groups))}, nullptr);
   // They mostly wait for their files to be safe.
-  TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<size_t> {
-    TRY(follow(dataset, groups, moves, indexes[i]));
-    return i;
+  auto followed = TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<bool> {
+    auto result = follow(dataset, groups, moves, indexes[i]);
+    if (!result && may_pass(result.error())) return std::unexpected(std::move(result).error());
+    if (!result)
+      log_warning("tamber::index", "Leaving the index {} without the rows that were compacted: {}",
+                  indexes[i].record.name, result.error().display());
+    return result.has_value();
   }));
+  for (size_t i = 0; i < indexes.size(); ++i)
+    if (!followed[i]) std::erase_if(rewritten, [&](auto& one) { return one.new_id == indexes[i].new_id; });
   return {};
 }
 

@@ -167,19 +167,31 @@ TEST(TableIndex, LearnsFromTheRowsThatHaveValues) {
 TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
   for (bool compact : {true, false}) {
     SCOPED_TRACE(compact);
-    Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"a"}}])");
-    table = add_rows(table, R"([{"id":2,"p":{"x":"b"}}])");
-    table = create_index(table, {.column = "id", .name = "lost"}).value();
-    table = create_index(table, {.column = "id", .name = "damaged"}).value();
+    Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"a"},"v":[1,2]}])");
+    table = add_rows(table, R"([{"id":2,"p":{"x":"b"},"v":[3,4]}])");
+    VectorParams flat{.codes = VectorParams::Codes::Flat, .partitions = 1};
+    // Each loses a file, or all.
+    std::tuple<IndexRequest, std::string, bool> damaged[] = {
+        {{.column = "id", .name = "tree"}, "page_lookup.tamber", true},
+        {{.column = "id", .name = "lost tree"}, "", true},
+        {{.column = "p.x", .kind = "Inverted", .name = "words"}, "part_0_invert.tamber", true},
+        {{.column = "p.x", .kind = "Inverted", .name = "lost words"}, "", false},
+        {{.column = "v", .kind = "Vector", .params = flat, .name = "vectors"}, "auxiliary.idx", false},
+        {{.column = "v", .kind = "Vector", .params = flat, .name = "lost vectors"}, "", false},
+    };
+    for (auto& [request, file, healed] : damaged) table = create_index(table, request).value();
     table = create_index(table, {.column = "p.x", .name = "newer"}).value();
     table = create_index(table, {.column = "p.x", .kind = "Inverted", .name = "texts"}).value();
     std::vector<IndexMetadata> records = *table.indices();
-    records[2].index_version = 1;
+    records[6].index_version = 1;
     table = commit(table, {table.version(), op::CreateIndex{records}}).value();
-    ASSERT_TRUE(table.store()->remove_directory(index_folder(table, records[0].uuid).path));
-    ASSERT_TRUE(table.store()->remove(index_folder(table, records[1].uuid).path.child("page_lookup.tamber")));
+    for (size_t i = 0; i < std::size(damaged); ++i) {
+      StorePath folder = index_folder(table, records[i].uuid).path;
+      const std::string& file = std::get<1>(damaged[i]);
+      ASSERT_TRUE(file.empty() ? table.store()->remove_directory(folder) : table.store()->remove(folder.child(file)));
+    }
     auto documents = schema({field("_rowid", uint64(), false), field("_num_tokens", uint32(), false)});
-    ASSERT_TRUE(index_folder(table, records[3].uuid).create("part_0_docs.tamber", *documents).value().finish());
+    ASSERT_TRUE(index_folder(table, records[7].uuid).create("part_0_docs.tamber", *documents).value().finish());
 
     auto tidy = [&]() -> Result<Dataset> {
       if (compact) return TRY(compact_files(table)).dataset;
@@ -187,16 +199,25 @@ TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
     };
     auto tidied = tidy();
     ASSERT_TRUE(tidied) << tidied.error().display();
-    ArrayPtr two = make_fixed(int64(), std::vector<int64_t>{2});
-    for (std::string_view name : {"lost", "damaged"}) {
-      auto index = open_index(*tidied, name);
-      ASSERT_TRUE(index) << index.error().display();
-      EXPECT_EQ(index->find({.kind = IndexQuery::Kind::In, .values = two}, 10, {}).value()->size(), 1);
+    for (auto& [request, file, healed] : damaged) {
+      auto index = open_index(*tidied, *request.name);
+      EXPECT_EQ(index && index->fragments == fragment_ids(*tidied), healed) << *request.name;
     }
+    ArrayPtr two = make_fixed(int64(), std::vector<int64_t>{2});
+    EXPECT_EQ(open_index(*tidied, "tree")->find({.kind = IndexQuery::Kind::In, .values = two}, 10, {}).value()->size(),
+              1);
     EXPECT_FALSE(open_index(*tidied, "newer"));
+    tidied = drop_index(*tidied, "lost words");
     auto texts =
         Scanner{.dataset = *tidied, .text = FtsQuery{MatchQuery{.column = "p.x", .terms = "b"}}}.stream().value();
     EXPECT_EQ(collect(*texts).value().at(0).num_rows, 1);
+    // What a compaction left behind is no longer asked.
+    NearestQuery near{.column = "v", .vector = make_fixed(float32(), std::vector<float>{3, 3}), .count = 2};
+    auto vectors = Scanner{.dataset = *tidied, .nearest = near}.stream();
+    ASSERT_EQ(vectors.has_value(), compact);
+    if (compact) {
+      EXPECT_EQ(collect(**vectors).value().at(0).num_rows, 2);
+    }
   }
 }
 
