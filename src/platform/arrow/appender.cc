@@ -35,23 +35,25 @@ uint64_t most_keys(TypeId key) {
 
 }  // namespace
 
-void append_row_key(const Array& array, size_t row, std::string& key) {
+void append_row_key(const Array& array, size_t row, std::string& key, FloatKey floats) {
   if (array.is_null(row)) {
     key.push_back('\0');
     return;
   }
-  if (array.type->id == TypeId::Dictionary) return append_row_key(*array.dictionary, key_at(array, row), key);
+  if (array.type->id == TypeId::Dictionary) return append_row_key(*array.dictionary, key_at(array, row), key, floats);
   key.push_back('\1');
   auto append_items = [&](size_t from, size_t count) {
     key.append(reinterpret_cast<const char*>(&count), sizeof count);
-    for (size_t i = 0; i < count; ++i) append_row_key(*array.children[0], from + i, key);
+    for (size_t i = 0; i < count; ++i) append_row_key(*array.children[0], from + i, key, floats);
   };
   switch (layout_of(*array.type)) {
     case Layout::Null:
     case Layout::Dictionary: break;
     case Layout::Bits: key.push_back(array.bits[row] ? '\1' : '\0'); break;
     case Layout::Fixed:
-      if (array.type->id == TypeId::Float64)
+      if (floats == FloatKey::Bits)
+        key += array.text(row);
+      else if (array.type->id == TypeId::Float64)
         append_float(array.as<double>()[row], key);
       else if (array.type->id == TypeId::Float32)
         append_float(array.as<float>()[row], key);
@@ -80,7 +82,7 @@ void append_row_key(const Array& array, size_t row, std::string& key) {
     }
     case Layout::FixedList: append_items(row * array.type->size, array.type->size); break;
     case Layout::Struct:
-      for (const auto& child : array.children) append_row_key(*child, row, key);
+      for (const auto& child : array.children) append_row_key(*child, row, key, floats);
       break;
   }
 }
@@ -135,12 +137,12 @@ Result<uint64_t> ColumnAppender::merged_key(const Array& dictionary, uint64_t ke
     TRY(merged.all->append(*merged.first, 0, merged.first->length));
     for (size_t i = 0; i < merged.first->length; ++i) {
       bytes.clear();
-      append_row_key(*merged.first, i, bytes);
+      append_row_key(*merged.first, i, bytes, FloatKey::Bits);
       merged.entries.emplace(bytes, i);
     }
   }
   bytes.clear();
-  append_row_key(dictionary, key, bytes);
+  append_row_key(dictionary, key, bytes, FloatKey::Bits);
   auto [entry, is_new] = merged.entries.emplace(std::move(bytes), merged.all->length());
   if (is_new) {
     if (entry->second > most_keys(type_->key->id)) return fail(kKeyOverflow, type_->display());

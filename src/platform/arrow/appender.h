@@ -50,7 +50,9 @@ class ColumnAppender {
 };
 
 // Appends bytes that are equal for two rows of one type exactly when the rows are: what hash tables of rows use as
-// keys. Floats by value: -0.0 as 0.0, every NaN alike. Dictionaries as what their keys mean.
-void append_row_key(const Array& array, size_t row, std::string& key);
+// keys. Dictionaries as what their keys mean. Floats are compared by value, -0.0 as 0.0 and every NaN alike, or by
+// their bits: where one row shall stand for both.
+enum class FloatKey : uint8_t { Value, Bits };
+void append_row_key(const Array& array, size_t row, std::string& key, FloatKey floats = FloatKey::Value);
 
 }  // namespace tamber::platform

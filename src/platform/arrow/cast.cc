@@ -425,7 +425,7 @@ Result<ArrayPtr> encode_dictionary(const Array& values, const TypePtr& to) {
       continue;
     }
     bytes.clear();
-    append_row_key(values, i, bytes);
+    append_row_key(values, i, bytes, FloatKey::Bits);
     auto [entry, is_new] = keys.emplace(bytes, firsts.size());
     if (is_new) firsts.push_back(static_cast<uint32_t>(i));
     rows.append(entry->second);

@@ -136,6 +136,18 @@ TEST(Select, DictionariesMayTakeTurns) {
   EXPECT_EQ(to_json(*mixed), to_json(*interleave(plain, rows).value()));
 }
 
+// Equal numbers that differ in their bits have entries of their own.
+TEST(Select, DictionariesKeepTheSignOfZero) {
+  auto type = dictionary(int8(), float64());
+  ArrayPtr plus = make_fixed(float64(), std::vector{0.0}), minus = make_fixed(float64(), std::vector{-0.0});
+  ArrayPtr joined = concat({{cast(plus, type).value(), cast(minus, type).value()}}).value();
+  for (const ArrayPtr& column : {joined, cast(cast(joined, float64()).value(), type).value()}) {
+    auto values = cast(column, float64()).value();
+    EXPECT_FALSE(std::signbit(values->as<double>()[0]));
+    EXPECT_TRUE(std::signbit(values->as<double>()[1]));
+  }
+}
+
 // Other programs put the values of a column anywhere.
 TEST(Select, ValuesMayLieAnywhere) {
   for (int width : {16, 32}) {

@@ -39,7 +39,7 @@ class DictionaryValues {
     for (size_t i = 0; i < array.dictionary->length; ++i) {
       if (array.dictionary->is_null(i)) continue;
       value.clear();
-      append_row_key(*array.dictionary, i, value);
+      append_row_key(*array.dictionary, i, value, FloatKey::Bits);
       column.values.insert(value);
     }
     size_t bits = *byte_width(*array.type->key) * 8 - is_signed_integer(array.type->key->id);
