@@ -32,6 +32,8 @@ struct DataFile {
   VersionNumbers version = {};
   FileSize size = {};
 
+  // Version 0.x: those that it was written with.
+  const std::vector<int32_t>& first_fields() const { return column_indices.empty() ? fields : column_indices; }
   bool operator==(const DataFile&) const = default;
 };
 

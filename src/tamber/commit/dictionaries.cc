@@ -21,8 +21,11 @@ Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before,
     for (const DataFile& file : fragment.files) {
       if (known.contains(file.path)) continue;
       auto path = place.base.child("data").child(file.path);
-      auto reader = TRY(FileReader::open(TRY(files.open(path, 0, file.size.get()))));
-      for (const Field* theirs : reader.metadata()->schema.all_fields()) {
+      auto opened = TRY(files.open(path, 0, file.size.get()));
+      // Empty in the oldest files, which have no values that the table lacks.
+      Schema stored = TRY(FileReader::open(opened, file.first_fields())).metadata()->schema;
+      TRY(load_dictionaries(stored, *opened.reader()));
+      for (const Field* theirs : stored.all_fields()) {
         Field* ours = schema.field(theirs->id);
         if (!ours || theirs->type_id() != TypeId::Dictionary) continue;
         if (!ours->dictionary || !ours->dictionary->values) ours->dictionary = theirs->dictionary;

@@ -32,12 +32,6 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
   return stored;
 }
 
-// The fields that a file of version 0.x was written with. Where some of them are elsewhere by now, its record keeps the
-// ids as they were in the place of columns.
-const std::vector<int32_t>& first_fields(const DataFile& file) {
-  return file.column_indices.empty() ? file.fields : file.column_indices;
-}
-
 // Where a file has the fields that its record names. Those of version 0.x record no columns: these are the file's own
 // fields in the order of their ids, some of which the table may call otherwise by now, or have elsewhere.
 Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata& metadata) {
@@ -46,7 +40,7 @@ Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata
     return fail(
         kCorruptFile, file.path,
         fmt::format("it has {} fields, and its table names {}", metadata.column_sizes.size(), file.fields.size()));
-  const std::vector<int32_t>& first = first_fields(file);
+  const std::vector<int32_t>& first = file.first_fields();
   std::vector<int32_t> own = metadata.schema.field_ids(), named = first, columns;
   std::ranges::sort(own);
   std::ranges::sort(named);
@@ -77,7 +71,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
-    metadata = TRY(FileReader::open(scheduled, first_fields(file))).metadata();
+    metadata = TRY(FileReader::open(scheduled, file.first_fields())).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
   if (metadata->version == FileVersion::Legacy && version != metadata->version)

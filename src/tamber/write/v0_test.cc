@@ -9,6 +9,7 @@
 #include "platform/arrow/text.h"
 #include "tamber-file/v0/file.pb.h"
 #include "tamber-io/messages.h"
+#include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
@@ -248,6 +249,16 @@ Buffer with_end(const Buffer& bytes, uint64_t position, const google::protobuf::
   return std::move(result).freeze();
 }
 
+// Leaves a data file as the first writers made them, without statistics and a schema.
+void strip(const ObjectStore& store, const StorePath& path) {
+  Buffer bytes = store.read(path).value();
+  uint64_t position = read_metadata_offset(bytes.bytes()).value();
+  auto metadata = read_message<file::v0::Metadata>(bytes.slice(position).bytes()).value();
+  metadata.clear_manifest_position();
+  metadata.clear_statistics();
+  store.put(path, with_end(bytes, position, metadata)).value();
+}
+
 // The first writers recorded next to nothing: no sizes, no numbers of rows, not even their own name; and their data
 // files had neither statistics nor a schema.
 TEST(OldTables, ThoseOfTheFirstWritersOpenAndChange) {
@@ -267,13 +278,7 @@ TEST(OldTables, ThoseOfTheFirstWritersOpenAndChange) {
     for (auto& file : *fragment.mutable_files()) {
       file.clear_file_size_bytes();
       file.set_file_minor_version(0);
-      StorePath path = table.base().child("data").child(file.path());
-      Buffer bytes = store.read(path).value();
-      uint64_t position = read_metadata_offset(bytes.bytes()).value();
-      auto metadata = read_message<file::v0::Metadata>(bytes.slice(position).bytes()).value();
-      metadata.clear_manifest_position();
-      metadata.clear_statistics();
-      store.put(path, with_end(bytes, position, metadata)).value();
+      strip(store, table.base().child("data").child(file.path()));
     }
   }
   store.put(manifest_path(table.base(), 2, table.location().scheme), with_end({}, 0, manifest)).value();
@@ -288,6 +293,19 @@ TEST(OldTables, ThoseOfTheFirstWritersOpenAndChange) {
   table = delete_rows(table, "id < 5").value();
   EXPECT_EQ(table.count_rows().value(), 3000u);
   EXPECT_EQ(table.manifest()->fragments->front().physical_rows, 3000u);
+}
+
+TEST(OldTables, ThoseOfTheFirstWritersAreRestoredWithTheirDictionaries) {
+  auto columns = schema({field("c", dictionary(int8(), utf8()))});
+  std::string_view rows = R"([{"c":"a"},{"c":null},{"c":"b"}])";
+  auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
+  Dataset table = insert("memory:///first", *stream, {.version = FileVersion::Legacy}).value();
+  strip(*table.store(), table.base().child("data").child(table.manifest()->fragments->at(0).files[0].path));
+  auto others = stream_of(columns, {parse_batch(columns, R"([{"c":"x"}])").value()});
+  table = insert(table, *others, {.mode = WriteMode::Overwrite}).value();
+  auto restored = commit(table, {table.version(), op::Restore{1}});
+  ASSERT_TRUE(restored) << restored.error().display();
+  EXPECT_EQ(to_json(read({*restored})), rows);
 }
 
 }  // namespace
