@@ -11,4 +11,13 @@ Result<FileReader> IndexFolder::open(std::string_view name) const {
   return FileReader::open(TRY(ScanScheduler(store).open(path.child(name))));
 }
 
+Result<RecordBatch> read_columns(const FileReader& file, std::initializer_list<std::string> names,
+                                 const RowSelection& rows) {
+  auto columns = FileProjection::whole(*file.metadata());
+  auto projected = TRY(file.metadata()->schema.project(names));
+  columns.arrow = projected.to_arrow();
+  columns.schema = std::make_shared<const Schema>(std::move(projected));
+  return file.read_all(rows, columns);
+}
+
 }  // namespace tamber

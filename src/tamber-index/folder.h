@@ -17,4 +17,8 @@ struct IndexFolder {
   Result<FileReader> open(std::string_view name) const;
 };
 
+// Some columns of a file, by their names.
+Result<RecordBatch> read_columns(const FileReader& file, std::initializer_list<std::string> names,
+                                 const RowSelection& rows = {});
+
 }  // namespace tamber

@@ -262,11 +262,7 @@ class NGramIndex final : public Index {
     });
   }
   Result<ArrayPtr> read(const RowSelection& rows) const {
-    auto columns = FileProjection::whole(*file_.metadata());
-    auto projected = TRY(file_.metadata()->schema.project({"posting_list"}));
-    columns.arrow = projected.to_arrow();
-    columns.schema = std::make_shared<const Schema>(std::move(projected));
-    auto lists = TRY(file_.read_all(rows, columns)).columns[0];
+    auto lists = TRY(read_columns(file_, {"posting_list"}, rows)).columns[0];
     if (lists->type->id != TypeId::Binary || lists->null_count())
       return fail(kIndexError, "an n-gram index without lists");
     return lists;
@@ -345,11 +341,7 @@ Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFol
 
 Result<IndexPtr> open_ngram(const IndexFolder& folder) {
   auto file = TRY(folder.open(kFile));
-  auto columns = FileProjection::whole(*file.metadata());
-  auto projected = TRY(file.metadata()->schema.project({"tokens"}));
-  columns.arrow = projected.to_arrow();
-  columns.schema = std::make_shared<const Schema>(std::move(projected));
-  auto numbers = TRY(file.read_all({}, columns)).columns[0];
+  auto numbers = TRY(read_columns(file, {"tokens"})).columns[0];
   if (numbers->type->id != TypeId::UInt32) return fail(kIndexError, "an n-gram index without tokens");
   std::vector<uint32_t> places(kNumGrams, NGramIndex::kNoPlace);
   for (uint32_t i = 0; i < numbers->length; ++i) {

@@ -13,15 +13,6 @@ std::unexpected<Error> damaged(std::string_view what) {
   return fail(kIndexError, fmt::format("a full-text index with damaged {}", what));
 }
 
-Result<RecordBatch> read_columns(const FileReader& file, std::initializer_list<std::string> names,
-                                 const RowSelection& rows = {}) {
-  auto columns = FileProjection::whole(*file.metadata());
-  auto projected = TRY(file.metadata()->schema.project(names));
-  columns.arrow = projected.to_arrow();
-  columns.schema = std::make_shared<const Schema>(std::move(projected));
-  return file.read_all(rows, columns);
-}
-
 // A column that must be there, without nulls.
 Result<const Array*> column(const RecordBatch& batch, std::string_view name, TypeId type) {
   const auto* array = batch.find(name);
