@@ -28,6 +28,11 @@ struct CommitOptions {
 // After any other error the change may have been published or not, if the store can't say.
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
 
+// Whether a commit that failed so has made no version for certain, so that its files can go.
+inline bool is_conflict(const Error& error) {
+  return error.is(kRetryableCommitConflict) || error.is(kCommitConflict) || error.is(kDatasetAlreadyExists);
+}
+
 // Makes a version outside the row: it comes after the one given, others never meet it, and only who knows its random
 // number finds it (is_detached()). Nothing is checked against what others did since.
 Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction,

@@ -74,15 +74,9 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
 
 // Each fragment with one more data file, which holds what the function gives. The file has the fields of `written`, or
 // new ones.
-Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
+Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function, NewFiles& files,
                                             SchemaPtr written = nullptr) {
   if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
-  // A value that can't be had may be the last of many.
-  struct NewFiles {
-    const Dataset& dataset;
-    std::vector<Fragment> unused = {};
-    ~NewFiles() { remove_files(*dataset.store(), dataset.base(), unused); }
-  } files{dataset};
   std::vector<Fragment> fragments;
   for (const FileFragment& fragment : dataset.fragments()) {
     // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
@@ -98,16 +92,12 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
     for (; auto batch = TRY(updater.next()); ++key.batch_number)
       TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
     fragments.push_back(TRY(updater.finish()));
-    // A damaged record may count rows that aren't there. Then no file was written, and the last one is the table's.
-    if (fragments.back().files.size() > fragment.record().files.size()) {
-      if (function.checkpoint)
-        TRY(function.checkpoint->save_fragment(fragments.back()));
-      else
-        files.unused.push_back({.files = {fragments.back().files.back()}});
-    }
+    if (function.checkpoint && fragments.back().files.size() > fragment.record().files.size())
+      TRY(function.checkpoint->save_fragment(fragments.back()));
+    else
+      files.add_last(fragment.record(), fragments.back());
     written = updater.write_schema();
   }
-  files.unused.clear();
   return fragments;
 }
 
@@ -191,7 +181,8 @@ Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls) {
 Result<Dataset> add_columns(const Dataset& dataset, const ColumnFunction& function) {
   TRY(check_new_names(*dataset.schema(), function.columns->fields));
   SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
-  return commit_columns(dataset, TRY(write_columns(dataset, function)), std::move(schema));
+  NewFiles files(dataset.place());
+  return files.after(commit_columns(dataset, TRY(write_columns(dataset, function, files)), std::move(schema)));
 }
 
 Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
@@ -203,9 +194,10 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
     if (read.num_rows == rows.num_rows) return read;
     return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
   };
-  auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}));
+  NewFiles files(dataset.place());
+  auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}, files));
   if (!TRY(reader.at_end())) return fail(kInvalidInput, "Stream produced more values than expected for dataset");
-  return commit_columns(dataset, std::move(fragments), std::move(schema));
+  return files.after(commit_columns(dataset, std::move(fragments), std::move(schema)));
 }
 
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes) {
@@ -258,9 +250,10 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
       values.columns.push_back(TRY(cast(rows.columns[i], casts.columns->fields[i]->type)));
     return values;
   };
-  auto fragments = TRY(write_columns(dataset, casts, std::make_shared<const Schema>(std::move(written))));
+  NewFiles files(dataset.place());
+  auto fragments = TRY(write_columns(dataset, casts, files, std::make_shared<const Schema>(std::move(written))));
   drop_unread_files(fragments, changed);
-  return commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed)));
+  return files.after(commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed))));
 }
 
 Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string> paths) {

@@ -170,8 +170,6 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   return std::unexpected(std::move(done).error());
 }
 
-bool is_conflict(const Error& error) { return error.is(kRetryableCommitConflict) || error.is(kCommitConflict); }
-
 // Gives the new fragments their numbers before the rewrite is committed, since indexes name rows by them.
 Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
   uint32_t count = 0;

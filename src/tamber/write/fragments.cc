@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
+#include "tamber/commit/commit.h"
 #include "tamber/write/data_file.h"
 
 namespace tamber {
@@ -106,6 +107,24 @@ class FragmentWriter {
 };
 
 }  // namespace
+
+void NewFiles::add(const std::vector<Fragment>& fragments) {
+  std::lock_guard lock(mutex_);
+  fragments_.insert(fragments_.end(), fragments.begin(), fragments.end());
+}
+
+void NewFiles::add_last(const Fragment& before, const Fragment& now) {
+  if (now.files.size() > before.files.size()) add({{.files = {now.files.back()}}});
+}
+
+Result<Dataset> NewFiles::after(Result<Dataset> made) {
+  auto dropped = [&] {
+    auto latest = table_->versions.latest();
+    return !latest && is_not_found(latest.error());
+  };
+  if (made || !(is_conflict(made.error()) || (made.error().is(kDatasetNotFound) && dropped()))) fragments_.clear();
+  return made;
+}
 
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits) {

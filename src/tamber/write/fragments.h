@@ -1,10 +1,15 @@
 // From batches to new fragments.
 #pragma once
 
+#include <mutex>
+
 #include "tamber-core/file_version.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
+
+// Of fragments that no version has.
+void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
 
 struct FragmentLimits {
   uint64_t max_rows = 1 << 20;
@@ -26,7 +31,24 @@ struct NewRows {
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
                            const FragmentLimits& limits = {});
 
-// Of fragments that no version has.
-void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
+// The data files that a write has made so far. They go with it, unless they may be part of a version.
+class NewFiles {
+ public:
+  explicit NewFiles(std::shared_ptr<const Dataset::Place> table) : table_(std::move(table)) {}
+  ~NewFiles() { remove_files(*table_->store, table_->base, fragments_); }
+  NewFiles(const NewFiles&) = delete;
+
+  // Any thread may add some.
+  void add(const std::vector<Fragment>& fragments);
+  // The file that a fragment has now beside those it had, if there is one.
+  void add_last(const Fragment& before, const Fragment& now);
+  // What the commit of these files gave.
+  Result<Dataset> after(Result<Dataset> made);
+
+ private:
+  std::shared_ptr<const Dataset::Place> table_;
+  std::mutex mutex_;  // of what follows
+  std::vector<Fragment> fragments_;
+};
 
 }  // namespace tamber

@@ -312,6 +312,19 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
   return {};
 }
 
+// The files of indexes that the table doesn't have, and won't get.
+void remove_new(const Dataset& dataset, const op::CreateIndex& change) {
+  for (const IndexMetadata& record : change.new_indices)
+    if (!std::ranges::count(*dataset.indices(), record.uuid, &IndexMetadata::uuid))
+      (void)dataset.store()->remove_directory(index_folder(dataset, record.uuid).path);
+}
+
+Result<Dataset> commit_indexes(const Dataset& dataset, op::CreateIndex change) {
+  auto made = commit(dataset, {dataset.version(), change});
+  if (!made && is_conflict(made.error())) remove_new(dataset, change);
+  return made;
+}
+
 }  // namespace
 
 Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options) {
@@ -358,7 +371,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   IndexMetadata record = record_of(dataset, *kind, std::move(name), {field->id});
   IndexFolder folder = index_folder(dataset, record.uuid);
   TRY(write_index(folder, [&](auto& context) { return kind->build(rows, request.params, folder, context); }));
-  return commit(dataset, {dataset.version(), op::CreateIndex{{std::move(record)}}});
+  return commit_indexes(dataset, {{std::move(record)}});
 }
 
 Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
@@ -429,9 +442,13 @@ Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& 
         (!options.index_names || std::ranges::count(*options.index_names, record.name)))
       names.push_back(record.name);
   op::CreateIndex change;
-  for (const std::string& name : names) TRY(optimize_index(dataset, name, options, change));
+  for (const std::string& name : names)
+    if (auto done = optimize_index(dataset, name, options, change); !done) {
+      remove_new(dataset, change);
+      return std::unexpected(std::move(done).error());
+    }
   if (change.new_indices.empty()) return dataset;
-  return commit(dataset, {dataset.version(), std::move(change)});
+  return commit_indexes(dataset, std::move(change));
 }
 
 }  // namespace tamber

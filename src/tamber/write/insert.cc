@@ -46,6 +46,8 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
   // Held before the first data file is there: who drops what there is of the table takes it away from the commit too.
   auto folder = TRY(place->versions.begin());
   NewRows written = TRY(write_rows(*place, schema, rows, version, options.limits));
+  NewFiles files(place);
+  files.add(written.fragments);
   auto blobs = new_blobs(schema, std::move(written.blobs));
   op::Overwrite operation{.fragments = std::move(written.fragments),
                           .schema = std::make_shared<const Schema>(std::move(schema))};
@@ -61,7 +63,8 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
                                .v2_manifest_paths = options.v2_manifest_paths,
                                .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
-  return commit(uri, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options);
+  return files.after(
+      commit(uri, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options));
 }
 
 }  // namespace
@@ -82,6 +85,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
   TRY(table.manifest()->check_writable());
   FileVersion version = TRY(table.manifest()->data_format.file_version());
   CommitOptions commit_options;
+  NewFiles files(table.place());
   Transaction transaction{.read_version = table.version(), .operation = op::Append{}};
   if (options.mode == WriteMode::Append) {
     // Every page has a dictionary of its own, so rows may bring any.
@@ -92,6 +96,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
                                                 .nullability = SchemaCompareOptions::Nullability::Ignore}));
     Schema stored = TRY(table.schema()->project(data));
     NewRows written = TRY(write_rows(*table.place(), stored, rows, version, options.limits));
+    files.add(written.fragments);
     transaction.operation = op::Append{std::move(written.fragments)};
     if (has_blobs) transaction.blobs = op::Append{std::move(written.blobs)};
   } else {
@@ -100,11 +105,12 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
     if (!data.of_class(StorageClass::Blob).fields.empty() && !table.manifest()->has_stable_row_ids())
       return fail(kInvalidInput, "The blob storage class requires move stable row ids");
     NewRows written = TRY(write_rows(*table.place(), data, rows, version, options.limits));
+    files.add(written.fragments);
     transaction.blobs = new_blobs(data, std::move(written.blobs));
     transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
   }
   commit_options.storage_version = version;
-  return commit(table, std::move(transaction), commit_options);
+  return files.after(commit(table, std::move(transaction), commit_options));
 }
 
 }  // namespace tamber

@@ -291,7 +291,8 @@ struct Pair {
 };
 
 // A fragment with other values in some of its rows. They go into one more data file, with those that stay.
-Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& source, std::span<const Pair> pairs) {
+Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& source, std::span<const Pair> pairs,
+                                 NewFiles& files) {
   // The key's values are the same.
   std::vector<size_t> changed;
   std::vector<std::string> names;
@@ -321,6 +322,7 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
     TRY(updater.update(TRY(interleave(batches, rows))));
   }
   Fragment record = TRY(updater.finish());
+  files.add_last(fragment.record(), record);
   const auto& fields = record.files.back().fields;
   for (DataFile& file : std::span(record.files).first(record.files.size() - 1)) {
     std::vector<int32_t> before = file.fields;
@@ -333,7 +335,8 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
   return record;
 }
 
-Result<std::vector<Fragment>> rewrite_columns(const Dataset& dataset, const Source& source, std::vector<Pair> pairs) {
+Result<std::vector<Fragment>> rewrite_columns(const Dataset& dataset, const Source& source, std::vector<Pair> pairs,
+                                              NewFiles& files) {
   if (source.columns.fields.size() == source.keys.size()) return {};
   std::ranges::sort(pairs);
   std::vector<std::span<const Pair>> groups;  // of one fragment each
@@ -343,7 +346,7 @@ Result<std::vector<Fragment>> rewrite_columns(const Dataset& dataset, const Sour
     groups.push_back(std::span(pairs).subspan(begin, end - begin));
   }
   return load_all(groups.size(), dataset.store()->traits().at_once, [&](size_t i) {
-    return rewrite_columns(*dataset.fragment(fragment_of(groups[i][0].address)), source, groups[i]);
+    return rewrite_columns(*dataset.fragment(fragment_of(groups[i][0].address)), source, groups[i], files);
   });
 }
 
@@ -413,6 +416,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   if (version == FileVersion::Legacy) source.columns = TRY(v0::with_dictionaries(source.columns, source.batches));
   CommitOptions commit_options{.storage_version = version};
+  NewFiles files(dataset.place());
   op::Update update;
   if (source.whole) {
     for (const Pair& pair : replaced) {
@@ -428,7 +432,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
     update.removed_fragment_ids = std::move(deleted.emptied);
     commit_options.affected_rows = std::move(deleted.rows);
   } else {
-    update.updated_fragments = TRY(rewrite_columns(dataset, source, std::move(replaced)));
+    update.updated_fragments = TRY(rewrite_columns(dataset, source, std::move(replaced), files));
     for (const Fragment& fragment : update.updated_fragments)
       for (int32_t id : fragment.files.back().fields)
         if (std::ranges::find(update.fields_modified, id) == update.fields_modified.end())
@@ -436,9 +440,10 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
   }
   auto new_rows = stream_of(source.columns.to_arrow(), TRY(copy_rows(source, copies)));
   update.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), source.columns, *new_rows, version));
+  files.add(update.new_fragments);
   if (merged.inserted > 0)
     commit_options.check = [&](const Dataset& newest) { return check_new_keys(dataset, newest, options.on, *join); };
-  merged.dataset = TRY(commit(dataset, {dataset.version(), std::move(update)}, commit_options));
+  merged.dataset = TRY(files.after(commit(dataset, {dataset.version(), std::move(update)}, commit_options)));
   return merged;
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 #include <thread>
 
 #include "platform/arrow/builder.h"
@@ -261,8 +262,17 @@ TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
       }
     });
   writers.clear();
-  auto stream = Scanner{.dataset = table.latest().value(), .columns = {{"id"}}, .ordering = {{"id"}}}.stream().value();
+  table = table.latest().value();
+  auto stream = Scanner{.dataset = table, .columns = {{"id"}}, .ordering = {{"id"}}}.stream().value();
   EXPECT_EQ(to_json(*concat(stream->schema(), collect(*stream).value()).value().columns[0]), "[0,1,2,3,4,5]");
+  // Of attempts that failed nothing is left.
+  std::set<std::string> files;
+  for (uint64_t version = 1; version <= table.version(); ++version) {
+    ManifestPtr manifest = table.checkout(version)->manifest();
+    for (const Fragment& fragment : *manifest->fragments)
+      for (const DataFile& file : fragment.files) files.insert(file.path);
+  }
+  EXPECT_EQ(table.store()->read_directory(table.base().child("data")).value().size(), files.size());
 }
 
 }  // namespace

@@ -93,13 +93,15 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   }
   CapturingStream rows(TRY(run_plan(*project(std::move(plan), std::move(columns)))));
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
+  NewFiles files(dataset.place());
   op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
+  files.add(update.new_fragments);
   auto deleted = TRY(rows.rows().remove_from(dataset));
   update.updated_fragments = std::move(deleted.left);
   update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};
   CommitOptions options{.affected_rows = std::move(deleted.rows), .storage_version = version};
-  return UpdatedRows{TRY(commit(dataset, std::move(transaction), options)), deleted.num_rows};
+  return UpdatedRows{TRY(files.after(commit(dataset, std::move(transaction), options))), deleted.num_rows};
 }
 
 }  // namespace tamber

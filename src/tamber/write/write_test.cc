@@ -65,6 +65,10 @@ std::string ids(const Result<Dataset>& table) {
   return text;
 }
 
+size_t count_files(const Dataset& table) {
+  return table.store()->read_directory(table.base().child("data")).value().size();
+}
+
 Result<Dataset> update(const Dataset& table, std::optional<std::string_view> condition, const Values& values) {
   return TRY(update_rows(table, condition, values)).dataset;
 }
@@ -205,7 +209,9 @@ TEST(Writers, ReconcileOrSaySo) {
     auto& [first, second, expected] = cases[i];
     Dataset table = make_table();
     ASSERT_TRUE(first(table));
+    size_t files = count_files(table);
     auto result = second(table);
+    EXPECT_TRUE(result || count_files(table) == files) << "case " << i;
     std::string text = result                                        ? ids(result)
                        : result.error().is(kRetryableCommitConflict) ? retry
                                                                      : result.error().display();
@@ -238,7 +244,10 @@ TEST(Columns, MayComeFromTheProgram) {
   auto from_stream = [&](std::vector<std::string> batches) {
     std::vector<RecordBatch> rows;
     for (auto& json : batches) rows.push_back(parse_batch(added, json).value());
-    return add_columns(table(), *stream_of(added, rows));
+    Dataset before = table();
+    auto made = add_columns(before, *stream_of(added, rows));
+    EXPECT_EQ(count_files(before), made ? 4 : 2);
+    return made;
   };
   EXPECT_EQ(read(from_stream({R"([{"n":7}])", "[]", R"([{"n":8},{"n":9}])"}), {{"id", "n"}}),
             R"([{"id":1,"n":7},{"id":2,"n":8},{"id":3,"n":9}])");
