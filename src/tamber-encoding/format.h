@@ -42,6 +42,10 @@ class ColumnReader {
   virtual Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                 const FieldColumns& columns, PageBytes& bytes) const = 0;
 
+  // What all values of a column take once they are read, roughly, where pages hold repeated ones only once. 0: what its
+  // pages take.
+  virtual uint64_t unpacked_size(uint32_t /*column*/) const { return 0; }
+
   // What reads will add to this and keep, roughly.
   virtual size_t memory() const { return 0; }
 };

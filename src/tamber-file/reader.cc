@@ -288,6 +288,27 @@ Result<FileReader> FileReader::open(const FileScheduler& file, std::span<const i
   return FileReader(file, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 
+uint64_t FileReader::row_bytes(const FileProjection& projection) const {
+  constexpr uint64_t kLeastText = 32;  // packed ones take less in the file than in memory
+  auto stored = [&](auto& self, const Field& field) -> uint64_t {
+    auto column = projection.columns.find(field.id);
+    bool known = column != projection.columns.end() && column->second < metadata_->column_sizes.size();
+    uint64_t bytes =
+        known ? std::max(metadata_->column_sizes[column->second], metadata_->columns->unpacked_size(column->second))
+              : 0;
+    for (const Field& child : field.children) bytes += self(self, child);
+    return bytes;
+  };
+  uint64_t sum = 0;
+  for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
+    auto width = byte_width(*projection.arrow->fields[i]->type);
+    sum += width
+               ? *width
+               : std::max(stored(stored, projection.schema->fields[i]) / std::max<uint64_t>(num_rows(), 1), kLeastText);
+  }
+  return sum;
+}
+
 Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size, const FileProjection& projection,
                                   uint64_t priority) const {
   uint64_t total = num_rows();
@@ -314,9 +335,7 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
     }
   } else {
     // To leave out a few narrow values costs more than to decode them too. Wide ones are picked from the bytes.
-    uint64_t width = 0;
-    for (const auto& field : projection.arrow->fields) width += byte_width(*field->type).value_or(32);
-    uint64_t mean = std::max<uint64_t>(width / projection.arrow->fields.size(), 1);
+    uint64_t mean = std::max<uint64_t>(row_bytes(projection) / projection.arrow->fields.size(), 1);
     plan->gap = mean < 128 ? 4096 / mean : 0;
     auto offsets = rows.get_if<Buffer>()->as<uint32_t>();
     for (uint32_t row : offsets)

@@ -75,6 +75,8 @@ class FileReader {
 
   const FileMetadataPtr& metadata() const { return metadata_; }
   uint64_t num_rows() const { return metadata_->num_rows; }
+  // Roughly, of these columns. How long texts and lists are, the file tells.
+  uint64_t row_bytes(const FileProjection& projection) const;
 
   // Rows come in the order of the selection, whatever it is. Smaller priorities are read first; within a read they
   // rise by one a row.

@@ -35,6 +35,7 @@ struct Column {
   std::vector<StoredPage> pages;
   bool has_blobs;
   std::vector<Field> members;  // of a packed struct, in their order
+  uint64_t unpacked_size = 0;
 
   // What the first page is says what all are.
   const encodings::ArrayEncoding* kind() const { return pages.empty() ? nullptr : &pages[0].description; }
@@ -57,6 +58,8 @@ class Reader : public ColumnReader {
     if (column.kind() && column.kind()->has_list()) return read_byte_lists(at, type, found, bytes);
     return decode_values(found, type, bytes);
   }
+
+  uint64_t unpacked_size(uint32_t column) const override { return columns_[column].unpacked_size; }
 
  private:
   // The values, or where they lie for who asks for that.
@@ -158,6 +161,12 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::ve
       StoredPage page{.column = column, .first_row = rows, .num_rows = record.num_rows, .first_item = items};
       page.buffers = std::move(record.buffers);
       page.description = TRY(decode<encodings::ArrayEncoding>(record.description));
+      // A dictionary's last buffer has the texts that rows point at.
+      uint64_t entries = page.description.dictionary().num_dictionary_items();
+      if (entries > 0 && !page.buffers.empty())
+        stored[column].unpacked_size += page.buffers.back().size() / entries * page.num_rows;
+      else
+        for (const ByteRange& buffer : page.buffers) stored[column].unpacked_size += buffer.size();
       page.column_buffers = std::move(record.column_buffers);
       page.file_buffers = std::move(record.file_buffers);
       if (__builtin_add_overflow(rows, page.num_rows, &rows) ||

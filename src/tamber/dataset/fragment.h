@@ -43,6 +43,9 @@ class FragmentReader {
   uint64_t physical_rows() const;
   uint64_t num_rows() const;                // not deleted
   const DeletionVector* deletions() const;  // null when no row is deleted
+  uint64_t row_bytes() const;               // roughly, as the data files tell
+  // So many rows, but at least one, take no more than these bytes.
+  uint32_t rows_within(uint64_t bytes) const;
 
   // Rows are offsets in the fragment and come in the order of the selection.
   Result<FragmentRead> read(const RowSelection& rows, uint32_t batch_size) const;

@@ -113,6 +113,7 @@ struct FragmentReader::State {
   ArrowSchemaPtr schema;
   RowColumns row_columns;
   uint64_t physical_rows = 0;
+  uint64_t row_bytes = 0;
   uint64_t priority = 0;
 
   // The columns of all files side by side. Files are read at the same time.
@@ -159,6 +160,10 @@ std::optional<FileBatch> FragmentRead::next() {
 
 const ArrowSchemaPtr& FragmentReader::schema() const { return state_->schema; }
 uint64_t FragmentReader::physical_rows() const { return state_->physical_rows; }
+uint64_t FragmentReader::row_bytes() const { return state_->row_bytes; }
+uint32_t FragmentReader::rows_within(uint64_t bytes) const {
+  return static_cast<uint32_t>(std::clamp<uint64_t>(bytes / std::max<uint64_t>(row_bytes(), 1), 1, kMost));
+}
 const DeletionVector* FragmentReader::deletions() const { return state_->row_columns.deletions.get(); }
 uint64_t FragmentReader::num_rows() const {
   return state_->physical_rows - (state_->row_columns.deletions ? state_->row_columns.deletions->size() : 0);
@@ -213,9 +218,11 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   };
   state.physical_rows = TRY(physical_rows());
   if (id() > kMost || state.physical_rows > kMost) return damaged("has rows without an address");
-  for (auto& file : state.files)
+  for (auto& file : state.files) {
     if (file.reader.num_rows() != state.physical_rows)
       return damaged(fmt::format("has {} rows, and {} in a data file", state.physical_rows, file.reader.num_rows()));
+    state.row_bytes += file.reader.row_bytes(file.projection);
+  }
   auto deleted = TRY(deletions());
   uint64_t inside =
       deleted && state.physical_rows ? deleted->rows().rank(static_cast<uint32_t>(state.physical_rows - 1)) : 0;

@@ -54,9 +54,6 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   filter.rest_ = *projection;
   std::erase_if(filter.rest_.fields,
                 [&](const Field& field) { return std::ranges::find(others, field.name) == others.end(); });
-  uint64_t width = 0;
-  for (const Field& field : filter.rest_.fields) width += byte_width(*field.type()).value_or(32);
-  filter.reach_ = kPassedOver * filter.rest_.fields.size() / std::max<uint64_t>(width, 1);
   return std::make_shared<const RowFilter>(std::move(filter));
 }
 
@@ -86,20 +83,24 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
     if (sources_[i].first) found.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
   if (!rest) return found;
 
-  // Rows of a range are read with those between them when they are many; rows that were listed one by one never.
+  // Rows of a range are read with those between them when they are many; never when they are wide, or were listed one
+  // by one.
   const auto* range = rows.get_if<RowSelection::Range>();
   const auto* listed = rows.get_if<Buffer>();
   uint64_t count = range ? *range->end - *range->begin : listed->size() / sizeof(uint32_t);
   RecordBatch others;
-  if (!few.empty() && (listed || count / found.num_rows > reach_)) {
+  uint64_t passed_over = kPassedOver * rest_.fields.size(), width = std::max<uint64_t>(rest->row_bytes(), 1);
+  bool apart = width > passed_over ? found.num_rows < batch.num_rows
+                                   : !few.empty() && (listed || count / found.num_rows > passed_over / width);
+  if (apart) {
     std::vector<uint32_t> offsets;
-    offsets.reserve(few.size());
-    if (batch.num_rows < count)
-      for (uint32_t i : few) offsets.push_back(offset_of(batch.columns.back()->as<uint64_t>()[i]));
-    else if (range)
-      for (uint32_t i : few) offsets.push_back(static_cast<uint32_t>(*range->begin + i));
-    else
-      for (uint32_t i : few) offsets.push_back(listed->as<uint32_t>()[i]);
+    offsets.reserve(found.num_rows);
+    keep.for_each_set([&](size_t i) {
+      if (batch.num_rows < count)
+        offsets.push_back(offset_of(batch.columns.back()->as<uint64_t>()[i]));
+      else
+        offsets.push_back(range ? static_cast<uint32_t>(*range->begin + i) : listed->as<uint32_t>()[i]);
+    });
     others = TRY(rest->read_all(RowSelection::offsets(std::move(offsets))));
   } else {
     others = TRY(rest->read_all(rows));

@@ -40,7 +40,6 @@ class RowFilter {
   BoundExpressionPtr condition_;
   Schema first_, rest_;
   bool first_id_ = false, first_address_ = false, with_row_id_ = false, with_row_address_ = false;
-  uint64_t reach_ = 0;  // rows found this close to each other are read with all between them
   ArrowSchemaPtr schema_;
   std::vector<Source> sources_;  // of each column that comes out
 };

@@ -20,6 +20,11 @@ constexpr auto kLog = "tamber::io::exec::scan";
 // Looking at all rows is faster than fetching one of so many.
 constexpr uint64_t kWorthAnIndex = 64;
 
+// Batches of long texts end here: as many as there are cores are in memory at the same time.
+constexpr uint64_t kMostBytes = 8 << 20;
+// Of columns that are read only for the rows found, since these may be all.
+constexpr uint64_t kMostBytesFound = 64 << 20;
+
 // A fragment, and which of its rows are wanted.
 struct Part {
   FileFragment fragment;
@@ -122,7 +127,8 @@ class ScanTasks final : public BatchTasks {
     const StoreTraits& store = dataset_.store()->traits();
     if (!store.remote) return compute_width();
     uint64_t buffer = kScanBufferBytes.value();
-    uint64_t batch = std::max<uint64_t>(row_width(*options_.projection).sum * *options_.batch_size, 1);
+    uint64_t batch =
+        std::max<uint64_t>(row_width(*options_.projection).sum * options_.batch_size.value_or(*options_.most_rows), 1);
     return std::max<size_t>(std::min(options_.io_buffer_bytes.value_or(buffer) / batch, store.at_once),
                             compute_width());
   }
@@ -136,7 +142,7 @@ class ScanTasks final : public BatchTasks {
         rows_ = std::move(selections_.front());
         selections_.pop_front();
         at_row_ = 0;
-        read_ = TRY(reader_->read(rows_, *options_.batch_size));
+        read_ = TRY(reader_->read(rows_, batch_size()));
         continue;
       }
       auto part = TRY(opening_->next());
@@ -159,6 +165,13 @@ class ScanTasks final : public BatchTasks {
     return [filter = filter_, rest = rest_, rows, read = std::move(batch.read)]() mutable -> Result<RecordBatch> {
       return filter->find(TRY(read()), rows, rest);
     };
+  }
+
+  // For the fragment that is being read.
+  uint32_t batch_size() const {
+    if (options_.batch_size) return *options_.batch_size;
+    uint32_t rows = std::min(*options_.most_rows, reader_->rows_within(kMostBytes));
+    return rest_ ? std::min(rows, rest_->rows_within(kMostBytesFound)) : rows;
   }
 
   Result<> begin() {
@@ -244,8 +257,9 @@ class ScanNode final : public PlanNode {
 PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good_size,
                       std::shared_ptr<const RowFilter> filter = {}) {
   if (!options.fragments) options.fragments = dataset.manifest()->fragments;
-  uint64_t wanted = options.batch_size.value_or(good_size);
-  options.batch_size = static_cast<uint32_t>(kScanBatchRows.value_or(wanted));
+  if (!options.most_rows) options.most_rows = good_size;
+  uint64_t wanted = options.batch_size.value_or(*options.most_rows), rows = kScanBatchRows.value_or(wanted);
+  if (options.batch_size || rows != wanted) options.batch_size = static_cast<uint32_t>(rows);
   return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
 }
 

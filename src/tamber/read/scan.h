@@ -19,6 +19,7 @@ struct ScanOptions {
   std::optional<RowRange> rows = {};            // of those not deleted, counted over the fragments
   std::shared_ptr<const RowsFound> found = {};  // no others are looked at; what indexes find when not given
   std::optional<uint32_t> batch_size = {};      // what suits the columns' width when not given
+  std::optional<uint32_t> most_rows = {};       // of a batch, when its size is not given
   bool with_row_id = false;
   bool with_row_address = false;
   bool keep_deleted = false;                     // deleted rows too, without id and address; not with `rows` or `found`

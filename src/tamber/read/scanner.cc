@@ -256,12 +256,13 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
 // The vectors that a search looks at, and the addresses of their rows; ids too where they are wanted.
 Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList some, bool row_id) const {
   auto vectors = std::make_shared<const Schema>(TRY(dataset.schema()->project({nearest->column})));
-  PlanNodePtr rows = TRY(outline.among.scan(
-      dataset, {.projection = vectors,
-                .fragments = std::move(some),
-                .batch_size = batch_size.value_or(rows_of_batch(*vectors, dataset.store()->traits().remote)),
-                .with_row_id = row_id,
-                .with_row_address = true}));
+  PlanNodePtr rows =
+      TRY(outline.among.scan(dataset, {.projection = vectors,
+                                       .fragments = std::move(some),
+                                       .batch_size = batch_size,
+                                       .most_rows = rows_of_batch(*vectors, dataset.store()->traits().remote),
+                                       .with_row_id = row_id,
+                                       .with_row_address = true}));
   std::vector<std::string> others{std::string(kRowAddress)};
   if (row_id) others.emplace_back(kRowId);
   return vectors_first(std::move(rows), *dataset.schema(), nearest->column, std::move(others));

@@ -82,6 +82,37 @@ TEST(Scanner, ReadsOnlyWhatIsNeeded) {
   EXPECT_GT(read({table()}).bytes, ids + texts);
 }
 
+// Documents, pictures: how long they are, their type doesn't tell.
+TEST(Scanner, ReadsLongTextsOneByOne) {
+  constexpr size_t kTexts = 400, kLength = 50'000;
+  auto columns = schema({field("id", int32()), field("text", utf8())});
+  FixedBuilder<int32_t> ids(int32());
+  BytesBuilder<int32_t> texts(utf8());
+  for (size_t id = 0; id < kTexts; ++id) {
+    ids.append(static_cast<int32_t>(id));
+    ASSERT_TRUE(texts.append(fmt::format("{:050000}", id)));
+  }
+  RecordBatch rows{columns, kTexts, {std::move(ids).finish(), std::move(texts).finish()}};
+  Dataset documents = insert("memory:///documents", *stream_of(columns, {rows}), {}).value();
+
+  struct Case {
+    std::string filter;
+    std::optional<uint64_t> limit;
+    size_t found;
+  };
+  const Case cases[] = {{"id % 100 = 7", {}, 4}, {"id % 100 = 7", 2, 2}, {"id % 2 = 0", {}, 200}};
+  for (const Case& each : cases) {
+    Scanner some{documents, {{"text"}}, each.filter};
+    some.limit = each.limit;
+    auto found = read(some);
+    EXPECT_GE(found.rows.size(), each.found * kLength) << each.filter;
+    EXPECT_LT(found.bytes, (each.found + 1) * kLength) << each.filter;
+  }
+  // Few of them in memory at a time.
+  auto batches = collect(**Scanner{documents, {{"text"}}}.stream()).value();
+  for (const RecordBatch& batch : batches) EXPECT_LT(batch.num_rows, kTexts / 2);
+}
+
 TEST(Scanner, GivesWhatIsAskedFor) {
   auto with = [](auto change) {
     Scanner scanner{table(), {{"id"}}};

@@ -30,7 +30,10 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
   if (schema.fields.empty() && !read.with_row_id) read.with_row_address = true;
 
   FragmentReader reader = TRY(fragment.open(schema, read));
-  uint32_t batch_size = options.batch_size ? *options.batch_size : static_cast<uint32_t>(kScanBatchRows.value());
+  // Several batches are in memory at the same time, and texts may be long.
+  constexpr uint64_t kMostBytes = 8 << 20;
+  uint32_t usual = std::min(static_cast<uint32_t>(kScanBatchRows.value()), reader.rows_within(kMostBytes));
+  uint32_t batch_size = options.batch_size.value_or(usual);
   auto rows = std::make_shared<FragmentRead>(TRY(reader.read({}, batch_size)));
   LookAhead<Input> inputs(compute_width(), [rows, end = uint64_t(0)]() mutable -> Result<std::optional<Task<Input>>> {
     auto batch = rows->next();
