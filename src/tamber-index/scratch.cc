@@ -19,8 +19,13 @@ Result<ScratchFolder> ScratchFolder::create(const TaskContext& context) {
 }
 
 ScratchFolder::~ScratchFolder() {
-  std::error_code ignored;
-  if (!name_.empty()) std::filesystem::remove_all(name_, ignored);
+  if (name_.empty()) return;
+  // To remove it takes memory, which may be what ran out.
+  (void)catching([&] {
+    std::error_code ignored;
+    std::filesystem::remove_all(name_, ignored);
+    return Result<>();
+  });
 }
 
 Result<IndexFolder> ScratchFolder::folder(std::string_view name) const {

@@ -30,7 +30,7 @@ class ObjectWriter {
  public:
   // `constant_parts` is for stores that want all parts of one size.
   ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, bool constant_parts = false);
-  ObjectWriter(ObjectWriter&&) noexcept = default;
+  ObjectWriter(ObjectWriter&&) = default;  // takes memory, like the move of a deque
   ObjectWriter& operator=(ObjectWriter&&) = delete;
 
   const StorePath& path() const { return path_; }

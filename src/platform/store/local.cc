@@ -120,7 +120,8 @@ class NewFile final : public Upload {
   }
 
   ~NewFile() override {
-    if (!published_) ::unlinkat(directory_->get(), std::string(temporary_.name()).c_str(), 0);
+    // Without a copy, since memory may have run out. The name ends its path, and so with a 0.
+    if (!published_) ::unlinkat(directory_->get(), temporary_.name().data(), 0);
   }
 
   Result<> write(uint64_t offset, std::span<const uint8_t> bytes) {
