@@ -81,35 +81,41 @@ class MemoryStore final : public StoreClient {
   Result<> remove_directory(const StorePath& path) override {
     if (path.is_root()) return fail(kInvalidPath, "", "the root of a store is not removed");
     std::lock_guard lock(mutex_);
-    std::erase_if(objects_, [&](const auto& entry) { return entry.first.is_below(path); });
+    for (auto at = first_below(path); at != objects_.end() && at->first.is_below(path);) at = objects_.erase(at);
     return {};
   }
 
+  // Page by page, for visitors who soon have enough; without the lock while they look, since they may come back.
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
-    std::vector<ObjectInfo> found;  // visited without the lock, since the visitor may come back
-    {
-      std::lock_guard lock(mutex_);
-      for (const auto& [path, object] : objects_)
-        if (path.is_below(directory) && path.text() > after) found.push_back(info_of(path, object));
-    }
-    for (const auto& info : found)
-      if (!visit(info)) break;
+    constexpr size_t kPage = 1000;
+    std::vector<ObjectInfo> page;
+    std::string last(after);
+    do {
+      page.clear();
+      {
+        std::lock_guard lock(mutex_);
+        for (auto at = first_below(directory, last);
+             at != objects_.end() && at->first.is_below(directory) && page.size() < kPage; ++at)
+          page.push_back(info_of(at->first, at->second));
+      }
+      for (const auto& info : page)
+        if (!visit(info)) return {};
+      if (!page.empty()) last = page.back().path.text();
+    } while (page.size() == kPage);
     return {};
   }
 
   Result<DirectoryNames> list_directory(const StorePath& directory) override {
     DirectoryNames names;
     std::lock_guard lock(mutex_);
-    for (const auto& entry : objects_) {
-      if (!entry.first.is_below(directory)) continue;
-      std::string_view below = entry.first.text();
-      below.remove_prefix(directory.is_root() ? 0 : directory.text().size() + 1);
-      auto slash = below.find('/');
-      auto name = below.substr(0, slash);
-      if (slash == below.npos)
-        names.objects.emplace_back(name);
-      else if (names.directories.empty() || names.directories.back() != name)
-        names.directories.emplace_back(name);
+    size_t prefix = directory.is_root() ? 0 : directory.text().size() + 1;
+    for (auto at = first_below(directory); at != objects_.end() && at->first.is_below(directory);) {
+      const std::string& path = at->first.text();
+      size_t slash = std::min(path.find('/', prefix), path.size());
+      bool is_object = slash == path.size();
+      (is_object ? names.objects : names.directories).push_back(path.substr(prefix, slash - prefix));
+      // Behind all that lies in a directory.
+      at = is_object ? std::next(at) : objects_.lower_bound(path.substr(0, slash) + char('/' + 1));
     }
     return names;
   }
@@ -175,8 +181,23 @@ class MemoryStore final : public StoreClient {
     return std::to_string(number);
   }
 
+  // By the text of the path, so that what lies below a directory lies side by side.
+  struct ByText {
+    using is_transparent = void;
+    static std::string_view text(const StorePath& path) { return path.text(); }
+    static std::string_view text(std::string_view text) { return text; }
+    bool operator()(const auto& left, const auto& right) const { return text(left) < text(right); }
+  };
+  using Objects = std::map<StorePath, Object, ByText>;
+
+  // The first object of a directory, or behind the text `after`.
+  Objects::iterator first_below(const StorePath& directory, std::string_view after = {}) {
+    std::string start = directory.is_root() ? "" : directory.text() + "/";
+    return objects_.upper_bound(std::max(std::string_view(start), after));
+  }
+
   std::mutex mutex_;
-  std::map<StorePath, Object> objects_;
+  Objects objects_;
   uint64_t next_number_ = 0;
 };
 

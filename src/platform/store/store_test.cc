@@ -230,6 +230,15 @@ TEST_P(Store, ListsAndRemovesDirectories) {
 
 INSTANTIATE_TEST_SUITE_P(All, Store, testing::ValuesIn(kinds()), [](const auto& info) { return info.param; });
 
+TEST(MemoryStore, ListsManyObjectsInOrder) {
+  auto store = make_memory_store();
+  auto name = [](int i) { return std::to_string(10'000 + i); };
+  for (int i = 0; i < 2'000; ++i) ASSERT_TRUE(store->put(StorePath().child("t").child(name(i)), bytes("x")));
+  int next = 0;
+  EXPECT_TRUE(store->list(StorePath(), {}, [&](const auto& object) { return object.path.name() == name(next++); }));
+  EXPECT_EQ(next, 2'000);
+}
+
 TEST(MirrorStore, KeepsACopyOfWhatThePrimaryTook) {
   auto primary = make_memory_store(), secondary = make_memory_store();
   auto mirror = make_mirror_store(primary, secondary);
