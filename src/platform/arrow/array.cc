@@ -78,9 +78,9 @@ size_t key_at(const Array& array, size_t i) {
                      [&](auto width) -> size_t { return array.as<decltype(width)>()[i]; });
 }
 
-// What a Null or logically null row of a dictionary looks like is decided here once.
+// A dictionary's row is also null where its key points at a null.
 bool logically_null(const Array& array, size_t i) {
-  return array.is_null(i) || array.dictionary->is_null(key_at(array, i));
+  return array.is_null(i) || (array.dictionary && array.dictionary->is_null(key_at(array, i)));
 }
 
 class VectorStream final : public BatchStream {
@@ -120,7 +120,7 @@ Bitmap copy_bits(const Bitmap& bits) {
 }  // namespace
 
 bool equal_rows(const Array& a, size_t i, const Array& b, size_t j) {
-  if (a.is_null(i) || b.is_null(j)) return a.is_null(i) && b.is_null(j);
+  if (bool null = logically_null(a, i); null || logically_null(b, j)) return null && logically_null(b, j);
   auto equal_items = [&](size_t from, size_t count, size_t other, size_t other_count) {
     if (count != other_count) return false;
     for (size_t k = 0; k < count; ++k)

@@ -62,6 +62,9 @@ TEST(Array, SlicesOfEveryLayoutEqualTheirCopies) {
   EXPECT_LT(sliced_size(*column->slice(1, 1)), sliced_size(*column));
   EXPECT_TRUE(check(*make_nulls(type, 3), true));
   EXPECT_EQ(make_nulls(type, 3)->null_count(), 3u);
+  auto names = dictionary(int8(), utf8());
+  auto null_entry = make_dictionary(names, 1, Buffer::adopt(std::vector<int8_t>{0}), make_nulls(utf8(), 1));
+  EXPECT_TRUE(equal(*null_entry, *make_nulls(names, 1)));
 }
 
 TEST(Array, DamageIsFound) {
