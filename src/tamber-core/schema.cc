@@ -16,6 +16,26 @@ const Field* find(const std::vector<Field>& fields, std::string_view name) {
   return nullptr;
 }
 
+// Finds one field after the other, most of them where it looks first: behind the last one. Tables may have thousands,
+// each name once.
+class Finder {
+ public:
+  explicit Finder(const std::vector<Field>& fields) : fields_(fields) {}
+
+  const Field* find(std::string_view name) {
+    if (next_ == fields_.size() || fields_[next_].name != name) {
+      const Field* found = tamber::find(fields_, name);
+      if (!found) return nullptr;
+      next_ = found - fields_.data();
+    }
+    return &fields_[next_++];
+  }
+
+ private:
+  const std::vector<Field>& fields_;
+  size_t next_ = 0;
+};
+
 // Follows a dotted path as deep as the fields go.
 bool descend(const std::vector<Field>& fields, std::string_view path, std::vector<const Field*>& found) {
   for (size_t dot = path.find('.');; dot = path.find('.', dot + 1)) {
@@ -267,9 +287,12 @@ Result<Schema> Schema::project(std::span<const std::string> columns) const {
 Result<Schema> Schema::project(std::span<const ColumnPath> columns) const {
   Schema result{{}, metadata};
   std::unordered_map<std::string_view, size_t> taken;
+  Finder mine(fields);
   for (const auto& path : columns) {
-    if (path_to(path).empty()) return fail(kSchemaError, fmt::format("Column {} does not exist", fmt::join(path, ".")));
-    Field projected = find(fields, path[0])->project(std::span(path).subspan(1));
+    const Field* field = path.empty() ? nullptr : mine.find(path[0]);
+    if (!field || (path.size() > 1 && path_to(path).empty()))
+      return fail(kSchemaError, fmt::format("Column {} does not exist", fmt::join(path, ".")));
+    Field projected = field->project(std::span(path).subspan(1));
     auto [at, is_new] = taken.emplace(path[0], result.fields.size());
     if (is_new)
       result.fields.push_back(std::move(projected));
@@ -288,8 +311,9 @@ Schema Schema::project(const std::unordered_set<int32_t>& ids, bool include_all_
 
 Result<Schema> Schema::project(const Schema& other, OnMissing on_missing, OnTypeMismatch on_mismatch) const {
   Schema result{{}, metadata};
+  Finder mine(fields);
   for (const auto& wanted : other.fields) {
-    if (auto found = find(fields, wanted.name))
+    if (auto found = mine.find(wanted.name))
       result.fields.push_back(TRY(found->project(wanted, on_mismatch)));
     else if (on_missing == OnMissing::Error)
       return fail(kSchemaError, fmt::format("Field {} not found", wanted.name));
@@ -317,8 +341,9 @@ Result<Schema> Schema::merge(const ArrowSchema& arrow) const {
 
 Result<Schema> Schema::intersection(const Schema& other, bool ignore_types) const {
   Schema result{{}, metadata};
+  Finder mine(fields);
   for (const auto& theirs : other.fields)
-    if (auto mine = find(fields, theirs.name)) result.fields.push_back(TRY(mine->intersection(theirs, ignore_types)));
+    if (auto found = mine.find(theirs.name)) result.fields.push_back(TRY(found->intersection(theirs, ignore_types)));
   return result;
 }
 

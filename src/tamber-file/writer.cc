@@ -173,8 +173,11 @@ Result<T> keep(FileWriter::Frame& frame, Result<T> result) {
 Result<> write_batch(FileWriter::Frame& frame, const RecordBatch& batch) {
   if (batch.num_rows > UINT32_MAX) return fail(kInvalidInput, "cannot write Tamber files with more than 2^32 rows");
   std::vector<ArrayPtr> fields;
+  const auto& given = batch.schema->fields;
   for (const Field& field : frame.schema.fields) {
-    auto index = batch.schema->index_of(field.name);
+    // Mostly they come in the same order.
+    std::optional<size_t> index = fields.size();
+    if (*index >= given.size() || given[*index]->name != field.name) index = batch.schema->index_of(field.name);
     if (!index)
       return fail(kInvalidInput, fmt::format("Cannot write batch.  The batch was missing the column `{}`", field.name));
     fields.push_back(batch.columns[*index]);

@@ -42,7 +42,7 @@ bool is_virtual(std::string_view name, bool scores) {
 // The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
 Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<ColumnPath>& paths) {
   Projection selected{table};
-  for (const ColumnPath& path : paths) selected.add(TRY(table->project(std::span(&path, 1))));
+  selected.add(TRY(table->project(paths)));
   return std::make_shared<const Schema>(selected.to_schema());
 }
 
@@ -182,7 +182,9 @@ Result<Scanner::Outline> Scanner::outline() const {
   std::set<std::string_view> names;
   for (const std::string& path : outline.output) {
     if (!names.insert(path).second) return fail(kIo, "Duplicate column name: " + path);
-    if (table.field(path))
+    if (!columns)
+      stored.push_back({path});
+    else if (table.field(path))
       stored.push_back(table.exact_path(path));
     else if (!is_virtual(path, text.has_value()) || (path == kDistance && !nearest))
       return fail(kSchemaError, fmt::format("Column {} does not exist", path));
@@ -369,6 +371,7 @@ Result<PlanNodePtr> Scanner::plan() const {
   if (!ordering.empty()) rows = TRY(sort(std::move(rows), outline));
   rows = limit_rows(std::move(rows), outline.skip, outline.fetch);
   rows = take_columns(dataset, std::move(rows), outline.late);
+  if (std::ranges::equal(rows->schema()->fields, outline.output, {}, &ArrowField::name)) return rows;
   std::vector<NamedExpression> result;
   for (const std::string& path : outline.output)
     result.push_back({TRY(bind_expression(column_path(dataset.schema()->exact_path(path)), *rows->schema())), path});
