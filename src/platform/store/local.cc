@@ -86,7 +86,10 @@ int rename_new(int from_directory, const char* from, int to_directory, const cha
   if (::renameat2(from_directory, from, to_directory, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
   // The file system doesn't know the flag; a hard link never replaces either.
-  if (::linkat(from_directory, from, to_directory, to, 0) != 0) return -1;
+  if (::linkat(from_directory, from, to_directory, to, 0) != 0) {
+    if (errno == EPERM) errno = EOPNOTSUPP;  // so file systems without links say it
+    return -1;
+  }
   ::unlinkat(from_directory, from, 0);
   return 0;
 }
@@ -129,7 +132,8 @@ class NewFile final : public Upload {
     while (done < bytes.size()) {
       ssize_t count =
           ::pwrite(file_.get(), bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
-      if (count < 0 && errno != EINTR) return std::unexpected(file_error(path_, "writing", errno));
+      if (count == 0) errno = ENOSPC;  // some file systems say it so
+      if (count <= 0 && errno != EINTR) return std::unexpected(file_error(path_, "writing", errno));
       if (count > 0) done += static_cast<size_t>(count);
     }
     return {};
