@@ -76,7 +76,12 @@ class Cleanup {
     }
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
-      // Younger versions may belong to a write that is about to name them.
+      // A write publishes there first, and names that version in the next one here.
+      auto alone = dataset_.place()->versions.hold_alone(options_.patience);
+      if (!alone && alone.error().is(kTimedOut)) return stats;
+      if (!alone) return std::unexpected(std::move(alone).error());
+      if (*alone) TRY(look_again());
+      // Where others can't be kept from that, younger versions may belong to such a write.
       Time settled = options_.delete_unverified ? started_ : started_ - kLongestWrite;
       Cleanup cleanup(*side, options_, std::min(before_, settled), std::move(known_.blobs));
       stats.bytes_removed += TRY(cleanup.run()).bytes_removed;

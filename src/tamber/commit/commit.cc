@@ -355,13 +355,16 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
     else if (writing)
       transaction_file = TRY(writing->wait());
 
+    auto side = transaction.blobs ? TRY(newest.blobs()) : std::nullopt;
+    if (held && !(TRY(has_its_files(newest, transaction.operation)) &&
+                  (!side || TRY(has_its_files(*side, *transaction.blobs)))))
+      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                  "Files of this write were removed before it was done, as if it had broken off. Please retry.");
+
     // Who came before may have brought blobs too.
     if (transaction.blobs && (!version.blob_version || !published.empty()))
       version.blob_version = TRY(add_blobs(newest, *transaction.blobs, options));
     NextVersion next = TRY(version_after(newest, transaction, version));
-    if (held && !TRY(has_its_files(newest, transaction.operation)))
-      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
-                  "Files of this write were removed before it was done, as if it had broken off. Please retry.");
     auto made = TRY(
         publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
     // In memory nobody waits, and who drops a table is in this process.
