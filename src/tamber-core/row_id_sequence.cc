@@ -155,8 +155,10 @@ Result<RowIdSequence> read_row_ids(std::string_view bytes) {
   auto message = TRY(decode<ids::RowIdSequence>(bytes));
   RowIdSequence ids;
   for (const auto& segment : message.segments()) {
-    bool same = false;
-    auto append = [&](uint64_t id, uint64_t count) { ids.append(id, count, std::exchange(same, true)); };
+    bool same = false;  // a stretch begins with the first id that there is: a range may begin with a hole
+    auto append = [&](uint64_t id, uint64_t count) {
+      if (count > 0) ids.append(id, count, std::exchange(same, true));
+    };
     auto fits = [&](uint64_t start, uint64_t end) { return start <= end && end - start <= kMostRows - ids.size(); };
     switch (segment.segment_case()) {
       case ids::U64Segment::kRange: {

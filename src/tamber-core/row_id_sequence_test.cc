@@ -85,6 +85,19 @@ std::vector<std::pair<uint64_t, uint64_t>> stretches(const std::string& stored) 
   return result;
 }
 
+TEST(RowIdSequence, KeepsStretchesApartThatBeginWithAHole) {
+  ids::RowIdSequence message;
+  message.add_segments()->mutable_range()->set_end(3);
+  auto& range = *message.add_segments()->mutable_range_with_holes();
+  range.set_start(10);
+  range.set_end(14);
+  range.mutable_holes()->mutable_u16_array()->set_base(10);
+  range.mutable_holes()->mutable_u16_array()->set_offsets(bytes({0, 0}));
+  RowIdSequence ids = read_row_ids(message.SerializeAsString()).value();
+  EXPECT_EQ(ids_of(ids), (std::vector<uint64_t>{0, 1, 2, 11, 12, 13}));
+  EXPECT_EQ(stretches(write_row_ids(ids)), (std::vector<std::pair<uint64_t, uint64_t>>{{0, 2}, {11, 13}}));
+}
+
 // Fragments lose rows and are put together anew, beside a model that lists every id.
 TEST(RowIdSequence, FollowsRowsIntoOtherFragments) {
   struct Rows {
