@@ -94,13 +94,13 @@ class FlatReader : public ValueReader {
         at->nulls.append(wanted.size() * level.items, true);
         continue;
       }
-      if (parts[0].size() < (count * level.items + 7) / 8) return too_short();
+      if (8 * parts[0].size() / level.items < count) return too_short();
       at->nulls.append(bits_in(parts[0], wanted.begin * level.items, wanted.size() * level.items),
                        wanted.size() * level.items);
       parts = parts.subspan(1);
     }
     size_t value = in_value_ * bits_;
-    if (parts[0].size() < (count * value + 7) / 8) return too_short();
+    if (8 * parts[0].size() / value < count) return too_short();
     if (bits_ == 1)
       at->bits.append(bits_in(parts[0], wanted.begin * value, wanted.size() * value));
     else
@@ -134,7 +134,7 @@ class FlatReader : public ValueReader {
 
   Result<ArrayPtr> read_block(const Buffer& block, size_t count) const override {
     if (validity_bytes_ > 0) return ValueReader::read_block(block, count);
-    if (block.size() < (count * in_value_ * bits_ + 7) / 8) return too_short();
+    if (8 * block.size() / (in_value_ * bits_) < count) return too_short();
     return array_over(type_, count, block);
   }
 
@@ -151,6 +151,7 @@ class ConstantReader : public ValueReader {
  public:
   ConstantReader(TypePtr type, std::string value) : type_(std::move(type)), value_(std::move(value)) {}
   Result<ArrayPtr> read_block(const Buffer&, size_t count) const override {
+    if (count > kMostTextBytes / std::max<size_t>(value_.size(), 1)) return damaged("one value stands for too many");
     MutableBuffer values(count * value_.size());
     for (size_t i = 0; i < count; ++i) std::memcpy(values.data() + i * value_.size(), value_.data(), value_.size());
     return make_fixed(type_, count, std::move(values).freeze());
