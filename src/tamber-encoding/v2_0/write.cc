@@ -120,6 +120,8 @@ class Writer : public ColumnWriter {
       bare->children.clear();
       bare->values =
           Buffer::copy_of(array->values.bytes().first((array->length + 1) * (array->type->id == TypeId::List ? 4 : 8)));
+      if (array->validity.present())
+        bare->validity = Bitmap(Buffer::copy_of(array->validity.to_buffer().bytes()), 0, array->length);
       kept = std::move(bare);
     } else {
       kept = deep_copy(*array);
