@@ -7,6 +7,7 @@
 #include <random>
 
 #include "platform/arrow/compute.h"
+#include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
 #include "platform/base/environment.h"
 #include "platform/runtime/task.h"
@@ -451,6 +452,64 @@ TEST(File, ManySmallPagesAreFewRequests) {
   EXPECT_LE(requests, 4) << "lists of texts need one read after the other";
 }
 
+// Writers gather small batches for large pages, and often these are parts of something large themselves.
+TEST_P(AllVersions, WhatWaitsForItsPageKeepsNoBatchAlive) {
+  std::mt19937 random(4);
+  RecordBatch rows = some_rows(random, GetParam());
+  TestFile file;
+  auto writer = FileWriter::create(file.store->create(file.path), Schema::from_arrow(*rows.schema).value(),
+                                   {.version = GetParam(), .batch_rows = {100'000}})
+                    .value();
+  std::weak_ptr<const void> message;
+  {
+    Buffer stored = write_ipc_file(rows.schema, {&rows, 1}).value();
+    message = stored.owner();
+    auto read = read_ipc_file(stored).value();
+    for (const RecordBatch& batch : read.batches) ASSERT_TRUE(writer.write(batch));
+  }
+  EXPECT_TRUE(message.expired());
+  ASSERT_TRUE(writer.finish());
+  auto reader = file.open().value();
+  auto back = reader.read_all({}, FileProjection::whole(*reader.metadata())).value();
+  for (size_t i = 0; i < rows.columns.size(); ++i)
+    EXPECT_TRUE(equal(*back.columns[i], *rows.columns[i])) << rows.schema->fields[i]->name;
+}
+
+// Few rows of a scan have to be worth their bytes, and many must not be more than memory holds.
+TEST_P(AllVersions, KnowHowLongTextsAre) {
+  constexpr size_t kRows = 200, kLength = 20'000;
+  std::mt19937 random(3);
+  struct Case {
+    bool all_alike, beside_pages;
+  };
+  for (auto [all_alike, beside_pages] : {Case{false, false}, {true, false}, {false, true}}) {
+    if (beside_pages && GetParam() != FileVersion::V2_0) continue;
+    std::vector<std::string> words;
+    for (size_t i = 0; i < kRows; ++i) {
+      if (all_alike && i > 0) {
+        words.push_back(words[0]);
+        continue;
+      }
+      for (char& letter : words.emplace_back(kLength, ' ')) letter = static_cast<char>('a' + random() % 26);
+    }
+    auto client = std::make_shared<TestStore>();
+    TestFile file{std::make_shared<ObjectStore>(client)};
+    ArrowFieldPtr column =
+        beside_pages ? field("photo", large_binary(), true, {{"tamber-encoding:blob", ""}}) : field("text", utf8());
+    auto rows = RecordBatch::make(schema({column}), {make_text(words, column->type)}).value();
+    file.write(rows.schema, {{rows}}, {.version = GetParam()}).value();
+    auto reader = file.open().value();
+    auto all = FileProjection::whole(*reader.metadata());
+    EXPECT_GT(reader.row_bytes(all), kLength * 0.9);
+    EXPECT_LT(reader.row_bytes(all), kLength * 1.1);
+    std::atomic<uint64_t> bytes = 0;
+    client->before_read = [&](const StorePath&, ByteRange range) { bytes += range.size(); };
+    auto some = reader.read_all(RowSelection::offsets({0, 20, 100, 120}), all).value();
+    EXPECT_EQ(some.columns[0]->text(3), words[120]);
+    EXPECT_LT(bytes, 10 * kLength);
+  }
+}
+
 TEST_P(AllVersions, DamageGivesAnErrorOrSoundData) {
   std::mt19937 random(5);
   TestFile good;
@@ -570,6 +629,41 @@ TEST_P(Versions, NumbersInDescriptionsAreNotTrusted) {
     opened += read_what_is_left(descriptions.with(which, column));
   }
   EXPECT_GT(opened, rounds / 2);
+}
+
+// Numbers that agree with each other, and whose product is small again.
+TEST(File, CountsNobodyCanHaveAreRefused) {
+  std::vector<uint64_t> numbers;
+  for (uint64_t i = 0; i < 400; ++i) numbers.insert(numbers.end(), {i % 7, 0});
+  auto prices = make_fixed(decimal128(30, 2), 400, Buffer::adopt(std::move(numbers)));
+  auto rows = RecordBatch::make(schema({field("price", prices->type)}), {prices}).value();
+  for (bool of_dictionary : {true, false}) {
+    ScopedEnvironment no_dictionary("TAMBER_ENCODING_DICT_TOO_SMALL", of_dictionary ? "100" : "1000");
+    TestFile file;
+    file.write(rows.schema, {{rows}}, {.version = FileVersion::V2_1}).value();
+    Descriptions descriptions(file.store->read(file.path).value());
+    file::ColumnMetadata column = descriptions.columns[0];
+    file::Page& page = *column.mutable_pages(0);
+    file::TypedMessage typed;
+    typed.ParseFromString(page.encoding().direct().encoding());
+    encodings::PageLayout layout;
+    layout.ParseFromString(typed.value());
+    auto& blocks = *layout.mutable_mini_block_layout();
+    ASSERT_EQ(blocks.has_dictionary(), of_dictionary);
+    if (of_dictionary) {
+      blocks.set_num_dictionary_items(uint64_t(1) << 57);
+    } else {
+      blocks.set_num_items(uint64_t(1) << 57);
+      page.set_length(uint64_t(1) << 57);
+    }
+    typed.set_value(layout.SerializeAsString());
+    page.mutable_encoding()->mutable_direct()->set_encoding(typed.SerializeAsString());
+    file.store->put(file.path, Buffer::copy_of(descriptions.with(0, column))).value();
+    auto reader = file.open().value();
+    auto read = reader.read_all(RowSelection::range(0, 400), FileProjection::whole(*reader.metadata()));
+    ASSERT_FALSE(read) << of_dictionary;
+    EXPECT_TRUE(read.error().is(kCorruptFile)) << read.error().display();
+  }
 }
 
 TEST_P(Versions, BuffersThatAreTooShortAreNotReadBeyondTheirEnd) {

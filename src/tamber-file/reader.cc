@@ -296,6 +296,8 @@ uint64_t FileReader::row_bytes(const FileProjection& projection) const {
     uint64_t bytes =
         known ? std::max(metadata_->column_sizes[column->second], metadata_->columns->unpacked_size(column->second))
               : 0;
+    // Of values that lie beside the pages, nothing but the size of the file tells.
+    if (known && metadata_->format->has_blobs(field)) bytes += file_.size();
     for (const Field& child : field.children) bytes += self(self, child);
     return bytes;
   };

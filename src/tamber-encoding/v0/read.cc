@@ -31,6 +31,9 @@ class Reader : public ColumnReader {
     return read(field, type, find_batches(rows), columns, bytes);
   }
 
+  // Nothing tells how long texts are, so each column is taken for an equal part of the file.
+  uint64_t unpacked_size(uint32_t) const override { return file_size_ / std::max<size_t>(table_.fields.size(), 1); }
+
  private:
   std::vector<BatchRows> find_batches(std::span<const RowRange> rows) const {
     std::vector<BatchRows> parts;

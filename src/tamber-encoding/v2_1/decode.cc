@@ -442,6 +442,19 @@ size_t StoredPage::index_memory() const {
   return buffers[0].size() / 2 * sizeof(PageIndex::Chunk) + dictionary;
 }
 
+uint64_t StoredPage::unpacked_size() const {
+  constexpr double kPacked = 8;  // what a byte of well packed text stands for
+  double size = 0;
+  for (const ByteRange& buffer : buffers) size += static_cast<double>(buffer.size());
+  const auto& blocks = layout.mini_block_layout();
+  if (layout.full_zip_layout().value_compression().has_block())
+    size *= kPacked;
+  else if (blocks.num_dictionary_items() > 0 && buffers.size() > 2)
+    size += static_cast<double>(buffers[2].size()) / static_cast<double>(blocks.num_dictionary_items()) *
+            static_cast<double>(blocks.num_items());
+  return static_cast<uint64_t>(std::min(size, 1e15));
+}
+
 Result<bool> read_page(const StoredPage& page, std::span<const RowRange> rows, const TypePtr& type, PageBytes& bytes,
                        std::vector<ArrayPtr>& values, LevelReader& levels) {
   return PageReader(page, rows, type, bytes, values, levels).read();

@@ -32,6 +32,8 @@ struct StoredPage {
 
   // What the index will take.
   size_t index_memory() const;
+  // What all values take once they are read, roughly.
+  uint64_t unpacked_size() const;
 };
 
 // Appends the values that some rows of the page have, as an array of that type, and their levels. Rows are counted from

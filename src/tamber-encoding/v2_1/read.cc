@@ -36,6 +36,7 @@ std::vector<const Field*> find_columns(const Schema& schema) {
 struct Column {
   std::vector<StoredPage> pages;
   std::vector<Field> members;  // of a packed struct, in their order
+  uint64_t unpacked_size = 0;
 };
 
 class Reader : public ColumnReader {
@@ -58,6 +59,8 @@ class Reader : public ColumnReader {
       for (const StoredPage& page : column.pages) sum += page.index_memory();
     return sum;
   }
+
+  uint64_t unpacked_size(uint32_t column) const override { return columns_[column].unpacked_size; }
 
  private:
   // `around` tells of the layers further out whether they are lists, the nearest first. Goes on where bytes are
@@ -202,6 +205,7 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::ve
         return damaged("a column has more rows than can be counted");
       for (const ByteRange& buffer : page.buffers)
         if (buffer.begin % 64 != 0) return damaged("a page does not lie where pages begin");
+      stored[column].unpacked_size += page.unpacked_size();
       if (page.num_rows > 0) stored[column].pages.push_back(std::move(page));
     }
   }
