@@ -393,7 +393,8 @@ TEST_F(Commit, JoinedDeletionsKeepTheColumnsOfTheSameWrite) {
   ASSERT_TRUE(change(table, "a", {1}));
   Fragment record = *table.fragments()[0].delete_rows(std::vector<uint32_t>{2}).value();
   (void)new_rows(table, "new values");
-  record.files.push_back({.path = "new values", .fields = {2}, .column_indices = {0}, .version = {2, 0}, .size = 100});
+  record.files[0].fields = {0, -2};
+  record.files.push_back({.path = "new values", .fields = {1}, .column_indices = {0}, .version = {2, 0}, .size = 100});
   CommitOptions options{.affected_rows = RowIdTreeMap()};
   options.affected_rows->insert(row_address(0, 2));
   auto joined = commit(table, {table.version(), op::Update{{}, {record}, {}}}, options);

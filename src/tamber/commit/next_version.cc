@@ -154,8 +154,10 @@ struct Builder {
     return {};
   }
 
-  // The current fragments without those that are gone, with the new records of those that changed.
-  void replace_fragments(const std::unordered_set<uint64_t>& gone, const std::vector<Fragment>& updated) {
+  // The current fragments without those that are gone, with the new records of those that changed. Their writer may
+  // have read them before somebody dropped columns, whose files cleanups have taken since.
+  void replace_fragments(const std::unordered_set<uint64_t>& gone, std::vector<Fragment> updated) {
+    drop_unread_files(updated, *schema);
     std::unordered_map<uint64_t, const Fragment*> records;
     for (auto& fragment : updated) records.emplace(fragment.id, &fragment);
     fragments.reserve(current->fragments->size());

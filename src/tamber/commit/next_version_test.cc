@@ -103,6 +103,9 @@ TEST(NextVersion, DroppedColumnsTakeTheirFilesAlong) {
   ASSERT_TRUE(next);
   ASSERT_EQ((*next->manifest.fragments)[0].files.size(), 1u);
   EXPECT_EQ((*next->manifest.fragments)[0].files[0].path, "second");
+  // Who had read the fragment before does not bring them back.
+  for (const Operation& late : {Operation(op::Delete{{two_files}, {}, ""}), Operation(op::Update{{}, {two_files}, {}})})
+    EXPECT_EQ(next_version({1, late}, &next->manifest, {}, {})->manifest.fragments->at(0).files.size(), 1u);
 }
 
 TEST(NextVersion, SettingsAndMetadata) {
