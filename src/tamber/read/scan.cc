@@ -20,8 +20,9 @@ constexpr auto kLog = "tamber::io::exec::scan";
 // Looking at all rows is faster than fetching one of so many.
 constexpr uint64_t kWorthAnIndex = 64;
 
-// Batches of long texts end here: as many as there are cores are in memory at the same time.
-constexpr uint64_t kMostBytes = 8 << 20;
+// Batches of long texts end here: as many as there are cores are in memory at the same time. Compaction writes pages of
+// them, and only where a hundred rows come together it notices that texts repeat.
+constexpr uint64_t kMostBytes = 16 << 20;
 // Of columns that are read only for the rows found, since these may be all.
 constexpr uint64_t kMostBytesFound = 64 << 20;
 
