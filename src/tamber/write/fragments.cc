@@ -117,12 +117,23 @@ void NewFiles::add_last(const Fragment& before, const Fragment& now) {
   if (now.files.size() > before.files.size()) add({{.files = {now.files.back()}}});
 }
 
+// Whether the newest version has one of them: an answer may get lost that told of its making. If in doubt, it has.
+bool NewFiles::are_used() const {
+  auto latest = table_->versions.latest();
+  if (!latest) return !is_not_found(latest.error());  // else the table was dropped
+  auto newest = Dataset::load(table_, *latest);
+  if (!newest) return true;
+  std::unordered_set<std::string_view> names;
+  for (const Fragment& fragment : fragments_)
+    for (const DataFile& file : fragment.files) names.insert(file.path);
+  return std::ranges::any_of(*newest->manifest()->fragments, [&](const Fragment& fragment) {
+    return std::ranges::any_of(fragment.files, [&](const DataFile& file) { return names.contains(file.path); });
+  });
+}
+
 Result<Dataset> NewFiles::after(Result<Dataset> made) {
-  auto dropped = [&] {
-    auto latest = table_->versions.latest();
-    return !latest && is_not_found(latest.error());
-  };
-  if (made || !(is_conflict(made.error()) || (made.error().is(kDatasetNotFound) && dropped()))) fragments_.clear();
+  bool failed = !made && (is_conflict(made.error()) || made.error().is(kDatasetNotFound) || is_not_found(made.error()));
+  if (!failed || are_used()) fragments_.clear();
   return made;
 }
 

@@ -46,6 +46,8 @@ class NewFiles {
   Result<Dataset> after(Result<Dataset> made);
 
  private:
+  bool are_used() const;
+
   std::shared_ptr<const Dataset::Place> table_;
   std::mutex mutex_;  // of what follows
   std::vector<Fragment> fragments_;

@@ -219,6 +219,14 @@ TEST(Writers, ReconcileOrSaySo) {
   }
 }
 
+// Nobody would clean up behind them.
+TEST(Writers, LeaveNoRowsOfATableThatWasDropped) {
+  Dataset table = make_table();
+  ASSERT_TRUE(table.store()->remove_directory(table.base()));
+  EXPECT_FALSE(add(table, columns(), R"([{"id":9}])"));
+  EXPECT_TRUE(table.store()->read_directory(table.base().child("data")).value_or(std::vector<std::string>()).empty());
+}
+
 TEST(Columns, AreComputedForEveryRow) {
   Dataset table = delete_rows(make_table(), "id IN (0, 4, 5)").value();
   table = add_columns(table, Values{{"double", "id * 2"}, {"one", "1"}, {"xy", "p.x - p.y"}}).value();
