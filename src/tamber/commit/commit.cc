@@ -318,7 +318,15 @@ Result<Dataset> commit(const Dataset& dataset, Transaction original, const Commi
       writing.emplace(jobs(), [&rebase, place = newest.place()] {
         return write_transaction(*place->store, place->base, rebase.transaction);
       });
-    auto published = TRY(published_after(newest));
+    auto changes = published_after(newest);
+    // Over a network, the version that can't be read may be the one that this write has just made: whoever took that
+    // for a conflict would write the rows twice, or remove their files.
+    if (!changes && is_conflict(changes.error()) && attempt > 0 && newest.store()->traits().remote)
+      return fail(kIo,
+                  fmt::format("It is not known whether version {} has this change, for it can't be read: look before "
+                              "you repeat it.",
+                              newest.version() + 1));
+    auto published = TRY(std::move(changes));
     for (auto& one : published)
       // It was published, only the answer got lost.
       if (one.transaction->uuid == rebase.transaction.uuid) return Dataset::load(newest.place(), one.location);

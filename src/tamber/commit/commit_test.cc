@@ -263,6 +263,7 @@ class FailingStore final : public StoreClient {
  public:
   explicit FailingStore(Failure& call) : call(call) {}
   StoreTraits shape;
+  std::function<Result<std::string>(const StorePath& path, Result<std::string> put)> answer;  // if it is another one
 
   StoreTraits traits() const override { return shape; }
   Result<ObjectInfo> head(const StorePath& path) override {
@@ -275,7 +276,10 @@ class FailingStore final : public StoreClient {
     return call([&] { return memory_->read(path, offset, into); });
   }
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
-    return call([&] { return memory_->put(path, bytes, if_exists); });
+    return call([&] {
+      auto put = memory_->put(path, bytes, if_exists);
+      return answer ? answer(path, std::move(put)) : put;
+    });
   }
   Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
   Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
@@ -367,6 +371,27 @@ TEST_F(Commit, WhicheverCallOfTheStoreFails) {
         failures += !made;  // reads are tried again
       }
   EXPECT_GT(failures, 20);
+}
+
+// A request that was repeated finds what it made itself, and then nobody can say whose that is.
+TEST_F(Commit, DoesNotTakeItsOwnVersionForAnother) {
+  Failure none;
+  auto client = std::make_shared<FailingStore>(none);
+  auto place = std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
+                                                      std::make_shared<const ObjectStore>(client, StoreOptions()),
+                                                      std::make_shared<Session>(), Cache::disabled());
+  Manifest empty = version_of({});
+  Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
+  client->answer = [&](const StorePath& path, Result<std::string> put) -> Result<std::string> {
+    if (path.parent().name() != "_versions") return put;
+    auto made = Dataset::load(place, place->versions.latest().value()).value();
+    EXPECT_TRUE(client->remove(table.base().child("_transactions").child(*made.manifest()->transaction_file)));
+    return fail(kObjectExists, path.text(), "it is there");
+  };
+  auto made = append(table, "a");
+  ASSERT_FALSE(made);
+  EXPECT_TRUE(made.error().is(kIo)) << made.error().display();
+  EXPECT_EQ(contents(table.latest().value()), "a");
 }
 
 // A machine may sleep for weeks in the middle of a write, and another one clean up meanwhile.
