@@ -204,6 +204,7 @@ void use_index(const Dataset& table, const IndexMetadata& record) {
   for (const FtsQuery& query : {FtsQuery{words}, FtsQuery{phrase}})
     read_some({.dataset = table, .columns = {{"id"}}, .text = query});
   IndexFolder into{ObjectStore::memory(), StorePath().child("index"), Cache(1 << 20)};
+  for (const IndexPart& part : index->parts) (void)part.index->statistics();
   if (index->kind->rewrite) (void)index->kind->rewrite(index->parts, nullptr, into, {});
 }
 

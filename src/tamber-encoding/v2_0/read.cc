@@ -48,7 +48,10 @@ class Reader : public ColumnReader {
   // Goes on where bytes are missing, so that one fetch brings what all columns lack.
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    uint32_t at = columns.at(field.id);
+    // Members of a packed struct have none, whatever its page says it is.
+    auto found_column = columns.find(field.id);
+    if (found_column == columns.end()) return damaged("a member of a struct has no column");
+    uint32_t at = found_column->second;
     const Column& column = columns_[at];
     if (type->id == TypeId::Struct && !column.has_blobs) return read_struct(field, type, column, rows, columns, bytes);
     auto found = TRY(find_pages(column.pages, rows));
