@@ -252,7 +252,8 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
                              .with_row_id = outline.row_id,
                              .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,
                              .keep_deleted = include_deleted_rows,
-                             .use_indexes = use_scalar_index});
+                             .use_indexes = use_scalar_index,
+                             .io_buffer_bytes = io_buffer_size});
 }
 
 // The vectors that a search looks at, and the addresses of their rows; ids too where they are wanted.

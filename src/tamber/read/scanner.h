@@ -65,8 +65,9 @@ struct Scanner {
   bool with_row_address = false;  // column _rowaddr, last
   FragmentList fragments = {};    // all when not given
   std::optional<uint32_t> batch_size = {};
-  bool strict_batch_size = false;  // gives all batches but the last exactly so many rows, 8192 if not told
-  bool use_scalar_index = true;    // to find the rows of the filter
+  bool strict_batch_size = false;               // gives all batches but the last exactly so many rows, 8192 if not told
+  bool use_scalar_index = true;                 // to find the rows of the filter
+  std::optional<uint64_t> io_buffer_size = {};  // bytes that are read ahead over a network
   // Rows that were deleted since the last compaction come too, without _rowid, which must be wanted. Not for searches.
   bool include_deleted_rows = false;
 
