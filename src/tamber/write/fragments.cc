@@ -1,5 +1,6 @@
 #include "tamber/write/fragments.h"
 
+#include <exception>
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
@@ -107,6 +108,15 @@ class FragmentWriter {
 };
 
 }  // namespace
+
+NewFiles::~NewFiles() {
+  // Memory may run out when the version is there already. Then a cleanup finds out which files nobody needs.
+  if (std::uncaught_exceptions() > 0) return;
+  (void)catching([&] {
+    remove_files(*table_->store, table_->base, fragments_);
+    return Result<>();
+  });
+}
 
 void NewFiles::add(const std::vector<Fragment>& fragments) {
   std::lock_guard lock(mutex_);

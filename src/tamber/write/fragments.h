@@ -35,7 +35,7 @@ Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, Ba
 class NewFiles {
  public:
   explicit NewFiles(std::shared_ptr<const Dataset::Place> table) : table_(std::move(table)) {}
-  ~NewFiles() { remove_files(*table_->store, table_->base, fragments_); }
+  ~NewFiles();
   NewFiles(const NewFiles&) = delete;
 
   // Any thread may add some.

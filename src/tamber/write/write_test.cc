@@ -10,6 +10,7 @@
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
+#include "tamber/write/fragments.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/update.h"
 
@@ -265,6 +266,17 @@ TEST(Columns, MayComeFromTheProgram) {
 
   EXPECT_EQ(read(add_columns(table(), *added), {{"n"}}), R"([{"n":null},{"n":null},{"n":null}])");
   expect_refused(add_columns(table(), *schema({field("n", int64(), false)})), "All-null columns must be nullable.");
+}
+
+TEST(NewFiles, StayWhenAnExceptionHidesWhatBecameOfThem) {
+  Dataset table = make_table();
+  try {
+    NewFiles files(table.place());
+    files.add(*table.manifest()->fragments);
+    throw std::bad_alloc();  // as a commit may, behind its version
+  } catch (const std::bad_alloc&) {
+  }
+  EXPECT_EQ(read(table, {{"id"}}), R"([{"id":0},{"id":1},{"id":2},{"id":3},{"id":4},{"id":5}])");
 }
 
 // A program that gives up at some batch computes what is left when it comes again, unless the table has changed.
