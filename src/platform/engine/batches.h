@@ -1,6 +1,6 @@
+// Rows in batches, and batches of other sizes.
 #pragma once
 
-// Rows in batches, and batches of other sizes.
 #include "platform/engine/plan.h"
 
 namespace tamber::platform {

@@ -101,8 +101,8 @@ Result<bool> has_its_files(const Dataset& newest, const Operation& operation) {
   };
   auto all = [&](const auto& change) -> Result<bool> {
     bool there = true;
-    if constexpr (requires { change.fragments; }) there = TRY(are_there(change.fragments));
-    if constexpr (requires { change.updated_fragments; }) there = TRY(are_there(change.updated_fragments));
+    if constexpr (requires { change.fragments; }) there = there && TRY(are_there(change.fragments));
+    if constexpr (requires { change.updated_fragments; }) there = there && TRY(are_there(change.updated_fragments));
     if constexpr (requires { change.new_fragments; }) there = there && TRY(are_there(change.new_fragments));
     if constexpr (requires { change.groups; })
       for (auto& group : change.groups) there = there && TRY(are_there(group.new_fragments));
