@@ -50,6 +50,15 @@ TEST(RowIdSequence, ReadsEveryStoredForm) {
   }
 }
 
+TEST(RowIdSequence, KeepsIdsThatJustFitTheirWidth) {
+  for (uint64_t span : {65'535, 65'536}) {
+    RoaringBitmap gone;
+    gone.insert_range(1, span);
+    RowIdSequence ids = RowIdSequence(7, 7 + span + 1).without(gone);
+    EXPECT_EQ(ids_of(read_row_ids(write_row_ids(ids)).value()), (std::vector<uint64_t>{7, 7 + span}));
+  }
+}
+
 TEST(RowIdSequence, RefusesWhatIsDamaged) {
   constexpr auto kDamaged = "the stable row ids of a fragment are damaged";
   std::pair<std::string, std::string> cases[] = {

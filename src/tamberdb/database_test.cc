@@ -173,6 +173,7 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
   EXPECT_FALSE(add(*old, R"([{"id":3}])", WriteMode::Overwrite));
   EXPECT_FALSE(old->remove("true"));
   EXPECT_TRUE(database->open_table("t").error().is(kTableNotFound));
+  EXPECT_FALSE(std::filesystem::exists(folder_ + "/t.tamber"));
 
   // With fewer versions, as many, and more than the old one had.
   for (int more = 0; more < 3; ++more) {
@@ -397,6 +398,16 @@ TEST_F(Databases, HandlesThatLookFindTheTableMadeInADroppedOnesPlace) {
   ASSERT_TRUE(add(*held, R"([{"id":8}])"));
   EXPECT_EQ(ids(made), "7 8");
   EXPECT_EQ(ids(held), "7 8");
+}
+
+TEST_F(Databases, ATableMadeAnewHasNothingOfTheOldOne) {
+  auto database = connect();
+  for (int gone = 1; gone <= 3; ++gone) {
+    auto table = create(*database, "t", R"([{"id":1},{"id":2},{"id":3}])").value();
+    ASSERT_TRUE(table->remove(fmt::format("id = {}", gone)));
+    EXPECT_EQ(ids(table), gone == 1 ? "2 3" : gone == 2 ? "1 3" : "1 2");
+    ASSERT_TRUE(database->drop_table("t"));
+  }
 }
 
 TEST_F(Databases, StayWhereTheyWereConnected) {

@@ -296,6 +296,10 @@ TEST_F(LocalStore, SyncsBytesBeforeTheNameAndThenTheDirectories) {
   EXPECT_EQ(seen, (Names{"rename to object.bin", "sync " + parent}));
 
   seen.clear();
+  ASSERT_TRUE(store->remove_directory(directory.path().child("x")));
+  EXPECT_EQ(seen.back(), "sync " + parent);
+
+  seen.clear();
   ASSERT_TRUE(make_local_store(false)->put(path, bytes("abc")));
   EXPECT_EQ(seen, Names{"rename to object.bin"});
 }

@@ -208,7 +208,13 @@ TEST_F(Commit, TheNewestVersionIsKnownWithoutTheNamesOfAll) {
   auto table = append(create(uri_).value(), "a").value();
   const Versions& versions = table.place()->versions;
   EXPECT_TRUE(versions.is_still_newest(table.location()));
+  std::filesystem::path folder = uri_ + "/_versions";
+  auto time = std::filesystem::last_write_time(folder);
   auto other = append(Dataset::open(uri_).value(), "b").value();
+  auto now = std::filesystem::last_write_time(folder);
+  std::filesystem::last_write_time(folder, time);  // both within one tick
+  EXPECT_FALSE(versions.is_still_newest(table.location()));
+  std::filesystem::last_write_time(folder, now);
   EXPECT_FALSE(versions.is_still_newest(table.location()));
   EXPECT_TRUE(versions.is_still_newest(other.location()));
   EXPECT_EQ(table.latest().value().version(), other.version());

@@ -118,6 +118,8 @@ TEST(NextVersion, SettingsAndMetadata) {
   auto next = next_version({1, update}, &current, {}, {});
   ASSERT_TRUE(next);
   EXPECT_EQ(next->manifest.config, (Metadata{{"a", "3"}}));
+  auto overwritten = next_version({1, op::Overwrite{{}, schema_of({0}), Metadata{{"b", "4"}}}}, &current, {}, {});
+  EXPECT_EQ(overwritten->manifest.config, (Metadata{{"a", "1"}, {"b", "4"}}));
   EXPECT_EQ(next->manifest.schema->metadata, (Metadata{{"s", "t"}}));
   EXPECT_EQ(next->manifest.schema->field(1)->metadata, (Metadata{{"f", "g"}}));
   EXPECT_EQ(next->manifest.flags.writer, FeatureFlags::kConfig);

@@ -117,6 +117,18 @@ struct Random {
     }
   }
 
+  // Both bounds of one column, which an index answers together.
+  Condition range() {
+    int64_t low = number(), high = number();
+    bool with_low = below(2), with_high = below(2);
+    return {fmt::format("(i {} {} AND i {} {})", with_low ? ">=" : ">", low, with_high ? "<=" : "<", high),
+            [=](const Row& row) {
+              return row.i.transform([&](int64_t i) {
+                return (i > low || (with_low && i == low)) && (i < high || (with_high && i == high));
+              });
+            }};
+  }
+
   Condition leaf() {
     auto integer = [&](std::string column, auto member) {
       return comparison<int64_t>(
@@ -126,9 +138,10 @@ struct Random {
             return std::pair(std::to_string(value), value);
           });
     };
-    switch (below(10)) {
-      case 0:
-      case 1: return integer("i", &Row::i);
+    switch (below(11)) {
+      case 0: return range();
+      case 1:
+      case 10: return integer("i", &Row::i);
       case 2: return integer("p.x", &Row::x);
       case 3: return integer("plain", &Row::plain);
       case 4:

@@ -116,9 +116,14 @@ Answers answers(const Dataset& table) {
   // Ids of rows are addresses, or stay.
   bool ids = table.manifest()->has_stable_row_ids();
   Answers answers{{"rows", lines(Scanner{.dataset = table, .with_row_id = ids}.stream())}};
-  for (std::string filter : {"number = 7", "number > 30 OR number IS NULL", "color = 'red'", "color IN ('blue', 'x')",
-                             "array_has_any(tags, ['stone', 'cloud'])", "contains(name, 'river s')"})
-    answers[filter] = lines(Scanner{.dataset = table, .columns = {{"id"}}, .filter = filter}.stream());
+  for (std::string filter :
+       {"number = 7", "number = 39", "number > 30 OR number IS NULL", "color = 'red'", "color IN ('blue', 'x')",
+        "array_has_any(tags, ['stone', 'cloud'])", "contains(name, 'river s')"}) {
+    Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter};
+    answers[filter] = lines(scanner.stream());
+    scanner.use_scalar_index = false;
+    EXPECT_EQ(answers[filter], lines(scanner.stream())) << filter;
+  }
   for (FtsQuery query : {FtsQuery{MatchQuery{"text", "mountain cloud"}}, FtsQuery{PhraseQuery{"text", "red stone"}}}) {
     Scanner scanner{.dataset = table, .columns = {{"id"}}, .text = query};
     // The scores change: deleted texts no longer count.

@@ -80,6 +80,11 @@ RecordBatch batch_of(const Rows& rows, const KeyType& key, std::vector<std::stri
     bool is_key = name.starts_with("k");
     ArrayPtr values = column_of(rows, is_key ? &Row::key : name == "a" ? &Row::a : &Row::b);
     if (is_key) values = cast(values, key.types[name[1] - '0']).value();
+    if (is_key && values->type->id == TypeId::Float64) {  // zeros of both signs are one key
+      std::vector<double> items(values->as<double>().begin(), values->as<double>().end());
+      for (size_t i = 0; i < items.size(); i += 2) items[i] = items[i] == 0 ? -0.0 : items[i];
+      values = make_fixed(float64(), std::move(items), values->validity);
+    }
     fields.push_back(field(name, values->type));
     arrays.push_back(std::move(values));
   }

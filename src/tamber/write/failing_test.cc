@@ -1,0 +1,214 @@
+// Writes whose store fails at any call. The store is that of commit_test.cc.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <set>
+
+#include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
+#include "platform/base/random.h"
+#include "tamber-table/testing.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/compact.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
+#include "tamber/write/update.h"
+
+namespace tamber {
+namespace {
+
+// One call that fails: before it did anything, or after, when only the answer is lost.
+struct Failure {
+  int failing = 0;  // which call from now on; 0: none
+  bool afterwards = false;
+  std::mutex mutex = {};
+
+  template <class Call>
+  auto operator()(Call call) -> decltype(call()) {
+    std::unique_lock lock(mutex);
+    bool fails = failing && --failing == 0;
+    lock.unlock();
+    if (!fails) return call();
+    if (afterwards) (void)call();
+    return fail(kPermissionDenied, "x", "not now");
+  }
+};
+
+// Objects in memory.
+class FailingStore final : public StoreClient {
+ public:
+  explicit FailingStore(Failure& call) : call(call) {}
+  StoreTraits shape;
+  std::function<Result<std::string>(const StorePath& path, Result<std::string> put)> answer;  // if it is another one
+
+  StoreTraits traits() const override { return shape; }
+  Result<ObjectInfo> head(const StorePath& path) override {
+    return call([&] { return memory_->head(path); });
+  }
+  Result<Buffer> get(const StorePath& path) override {
+    return call([&] { return memory_->get(path); });
+  }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return call([&] { return memory_->read(path, offset, into); });
+  }
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    return call([&] {
+      auto put = memory_->put(path, bytes, if_exists);
+      return answer ? answer(path, std::move(put)) : put;
+    });
+  }
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return call([&] { return memory_->copy(from, to, if_exists); });
+  }
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    return call([&] { return memory_->rename(from, to, if_exists); });
+  }
+  Result<> remove(const StorePath& path) override {
+    return call([&] { return memory_->remove(path); });
+  }
+  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    return call([&] { return memory_->list(directory, after, visit); });
+  }
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    return call([&] { return memory_->list_directory(directory); });
+  }
+
+ private:
+  Failure& call;
+  std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+using Values = std::vector<std::pair<std::string, std::string>>;
+
+std::string lines(const Scanner& scanner) {
+  auto stream = scanner.stream();
+  if (!stream) return stream.error().display();
+  auto batches = collect(**stream);
+  if (!batches) return batches.error().display();
+  std::vector<std::string> rows;
+  for (const RecordBatch& batch : *batches)
+    for (size_t i = 0; i < batch.num_rows; ++i) rows.push_back(to_json(batch.slice(i, 1)));
+  std::ranges::sort(rows);
+  std::string text;
+  for (auto& row : rows) text += row;
+  return text;
+}
+
+TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
+  auto columns = schema({field("id", int64(), false), field("n", int64())});
+  auto part = schema({field("id", int64(), false), field("n", int64())});
+  auto rows = [&](int from, int count) {
+    std::string json;
+    for (int id = from; id < from + count; ++id)
+      json += fmt::format(R"({}{{"id":{},"n":{}}})", id == from ? "" : ",", id, id % 5);
+    return parse_batch(columns, "[" + json + "]").value();
+  };
+  std::pair<std::string, std::function<Result<Dataset>(const Dataset&)>> writes[] = {
+      {"add",
+       [&](const Dataset& t) { return insert(t, *stream_of(columns, {rows(50, 3)}), {.mode = WriteMode::Append}); }},
+      {"delete", [&](const Dataset& t) { return delete_rows(t, "id % 4 = 1"); }},
+      {"update",
+       [&](const Dataset& t) -> Result<Dataset> {
+         return TRY(update_rows(t, "id % 4 = 1", Values{{"n", "n + 7"}})).dataset;
+       }},
+      {"merge",
+       [&](const Dataset& t) -> Result<Dataset> {
+         return TRY(merge_insert(t, columns, {rows(16, 6)}, {.on = {"id"}, .update = true})).dataset;
+       }},
+      {"grow",
+       [&](const Dataset& t) {
+         return add_columns(t, Values{{"c", "n * 2"}});
+       }},
+      {"index", [&](const Dataset& t) { return create_index(t, {.column = "n", .replace = true}); }},
+      {"optimize", [&](const Dataset& t) { return optimize_indices(t); }},
+      {"compact",
+       [&](const Dataset& t) -> Result<Dataset> {
+         return TRY(compact_files(t, {.target_rows_per_fragment = 12})).dataset;
+       }},
+  };
+  int failures = 0;
+  for (bool afterwards : {false, true})
+    for (auto& [what, write] : writes)
+      for (int n = 1;; ++n) {
+        SCOPED_TRACE(fmt::format("call {} of {}{}", n, what, afterwards ? ", afterwards" : ""));
+        Failure failure{.afterwards = afterwards};
+        auto client = std::make_shared<FailingStore>(failure);
+        client->shape = {.at_once = 4};
+        auto place = std::make_shared<const Dataset::Place>(
+            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), nullptr),
+            std::make_shared<Session>(), Cache::disabled());
+        Manifest empty = version_of({});
+        Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
+        table =
+            insert(table, *stream_of(columns, {rows(0, 20)}), {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}})
+                .value();
+        table = create_index(delete_rows(table, "id = 3").value(), {.column = "n"}).value();
+        std::string before = lines({table});
+
+        failure.failing = n;
+        auto made = write(table);
+        bool called = failure.failing == 0;
+        failure.failing = 0;
+        Dataset now = table.latest().value();
+        if (made) {
+          EXPECT_EQ(lines({now}), lines({*made}));
+        } else {
+          std::string seen = lines({now});
+          if (now.version() == table.version()) {
+            EXPECT_EQ(seen, before);
+          }
+          EXPECT_FALSE(seen.contains("rror")) << seen;
+        }
+        for (const FileFragment& fragment : now.fragments())
+          for (const DataFile& file : fragment.record().files)
+            EXPECT_TRUE(now.store()->exists(fragment.path_of(file)).value());
+        for (int value : {1, 8}) {
+          Scanner by_index{.dataset = now, .filter = fmt::format("n = {}", value)}, by_scan = by_index;
+          by_scan.use_scalar_index = false;
+          EXPECT_EQ(lines(by_index), lines(by_scan));
+          for (const IndexMetadata& index : *now.indices()) EXPECT_TRUE(open_index(now, index.name)) << index.name;
+        }
+        failures += !made;
+        if (!called || testing::Test::HasFailure()) break;
+      }
+  EXPECT_GT(failures, 20);
+}
+
+// Whoever finds a version that a broken drop left finds all of it.
+TEST(Writes, AreThereWholeOrNotAtAllWhenADropBreaksOff) {
+  auto columns = schema({field("id", int64())});
+  for (int n = 1;; ++n) {
+    SCOPED_TRACE(n);
+    Failure failure;
+    auto client = std::make_shared<FailingStore>(failure);
+    client->shape = {.at_once = 1};
+    auto place = std::make_shared<const Dataset::Place>(
+        "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), nullptr),
+        std::make_shared<Session>(), Cache::disabled());
+    Manifest empty = version_of({});
+    Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
+    table = insert(table, *stream_of(columns, {parse_batch(columns, R"([{"id":1},{"id":2}])").value()}),
+                   {.mode = WriteMode::Overwrite})
+                .value();
+    failure.failing = n;
+    bool dropped = place->versions.drop().has_value();
+    failure.failing = 0;
+    auto latest = place->versions.latest();
+    EXPECT_TRUE(latest || dropped || is_not_found(latest.error()));
+    if (latest) {
+      std::string rows = lines({Dataset::load(place, *latest).value()});
+      EXPECT_TRUE(rows.empty() || rows == R"([{"id":1}][{"id":2}])") << rows;
+    }
+    if (dropped || testing::Test::HasFailure()) break;
+  }
+}
+
+}  // namespace
+}  // namespace tamber

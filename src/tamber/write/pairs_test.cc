@@ -1,0 +1,273 @@
+// What two writers that read the same version leave: the work of both, or an error and the work of the first.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
+#include "platform/base/random.h"
+#include "tamber-table/testing.h"
+#include "tamber-table/transaction.h"
+#include "tamber/commit/commit.h"
+#include "tamber/dataset/fragment.h"
+#include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/compact.h"
+#include "tamber/write/delete.h"
+#include "tamber/write/index.h"
+#include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
+#include "tamber/write/update.h"
+
+namespace tamber {
+namespace {
+
+// Objects in memory. Somebody may come just before a version is published.
+class MeetingStore final : public StoreClient {
+ public:
+  std::function<void()> meet;
+  int publications = 0;  // before that
+
+  StoreTraits traits() const override { return {.at_once = 4}; }
+  Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
+  Result<Buffer> get(const StorePath& path) override { return memory_->get(path); }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    return memory_->read(path, offset, into);
+  }
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    if (path.parent().name() == "_versions" && meet && publications-- == 0) std::exchange(meet, nullptr)();
+    return memory_->put(path, bytes, if_exists);
+  }
+  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists how) override {
+    return memory_->copy(from, to, how);
+  }
+  Result<> rename(const StorePath& from, const StorePath& to, IfExists how) override {
+    return memory_->rename(from, to, how);
+  }
+  Result<> remove(const StorePath& path) override { return memory_->remove(path); }
+  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    return memory_->list(directory, after, visit);
+  }
+  Result<DirectoryNames> list_directory(const StorePath& directory) override {
+    return memory_->list_directory(directory);
+  }
+
+ private:
+  std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+using Values = std::vector<std::pair<std::string, std::string>>;
+using Cells = std::map<std::string, std::optional<int64_t>>;
+using Table = std::map<int64_t, Cells>;  // by id
+using Write = std::function<Result<Dataset>(const Dataset&)>;
+
+Table rows_of(const Scanner& scanner) {
+  auto stream = scanner.stream().value();
+  Table rows;
+  auto batches = collect(*stream).value();
+  for (auto& batch : batches)
+    for (size_t i = 0; i < batch.num_rows; ++i) {
+      Cells row;
+      for (size_t c = 0; c < batch.columns.size(); ++c) {
+        auto& value = row[batch.schema->fields[c]->name];
+        if (batch.columns[c]->is_valid(i)) value = batch.column<int64_t>(c)[i];
+      }
+      int64_t id = *row["id"];
+      EXPECT_TRUE(rows.emplace(id, std::move(row)).second) << "id twice: " << id;
+    }
+  return rows;
+}
+
+// What both writes make of it together, or nothing when they changed the same row.
+std::optional<Table> joined(const Table& before, const Table& first, const Table& second, const ArrowSchema& columns) {
+  auto changed = [](const Cells& old, const Cells& now) {
+    return std::ranges::any_of(
+        old, [&](auto& cell) { return now.contains(cell.first) && now.at(cell.first) != cell.second; });
+  };
+  std::set<int64_t> ids;
+  for (auto* one : {&before, &first, &second})
+    for (auto& [id, row] : *one) ids.insert(id);
+  Table result;
+  for (int64_t id : ids) {
+    auto find = [&](const Table& table) {
+      auto at = table.find(id);
+      return at == table.end() ? nullptr : &at->second;
+    };
+    const Cells *old = find(before), *a = find(first), *b = find(second);
+    bool by_a = old ? !a || changed(*old, *a) : a != nullptr, by_b = old ? !b || changed(*old, *b) : b != nullptr;
+    if (by_a && by_b) return std::nullopt;
+    const Cells* wins = by_a ? a : b;
+    const Cells* other = by_a ? b : a;
+    if (!wins) continue;
+    Cells& row = result[id];
+    for (auto& field : columns.fields) {
+      auto& value = row[field->name];
+      if (wins->contains(field->name))
+        value = wins->at(field->name);
+      else if (other && other->contains(field->name))
+        value = other->at(field->name);
+    }
+  }
+  return result;
+}
+
+TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
+  std::map<std::string, int> outcomes;
+  for (int round = 0; round < 300 && !testing::Test::HasFailure(); ++round) {
+    std::mt19937 random(round + 1000 * testing::UnitTest::GetInstance()->random_seed());
+    auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
+    auto columns = schema({field("id", int64(), false), field("n", int64()), field("m", int64())});
+    auto batch = [&](std::vector<int64_t> ids, int64_t value, ArrowSchemaPtr some) {
+      std::string json;
+      for (int64_t id : ids)
+        json +=
+            fmt::format(R"({}{{"id":{},"n":{},"m":{}}})", json.empty() ? "" : ",", id, id % 5 + value, id % 3 + value);
+      return parse_batch(some, "[" + json + "]").value();
+    };
+    std::vector<int64_t> ids;
+    for (int64_t id = 0; id < 24; ++id) ids.push_back(id);
+    auto client = std::make_shared<MeetingStore>();
+    auto make_table = [&](std::shared_ptr<StoreClient> client) {
+      auto place = std::make_shared<const Dataset::Place>(
+          "t", StorePath().child("t"), std::make_shared<const ObjectStore>(std::move(client), StoreOptions(), nullptr),
+          std::make_shared<Session>(), Cache::disabled());
+      Manifest empty = version_of({});
+      Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
+      return insert(table, *stream_of(columns, {batch(ids, 0, columns)}),
+                    {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}})
+          .value();
+    };
+    Dataset tables[2] = {make_table(client), make_table(std::make_shared<MeetingStore>())};
+    auto write = [&](int64_t value) -> std::pair<std::string, Write> {
+      int64_t k = below(4) + 1, r = below(k), next = 100 * value;
+      std::string where = fmt::format("id % {} = {}", k, r);
+      if (below(2)) where = fmt::format("id >= {} AND id < {}", 6 * r, 6 * r + 6);
+      std::vector<int64_t> some{below(24), 24};
+      switch (below(14)) {
+        case 0:
+          return {"add", [=](const Dataset& t) {
+                    return insert(t, *stream_of(columns, {batch({next, next + 1}, value, columns)}),
+                                  {.mode = WriteMode::Append});
+                  }};
+        case 1: return {"delete " + where, [=](const Dataset& t) { return delete_rows(t, where); }};
+        case 2: return {"delete true", [=](const Dataset& t) { return delete_rows(t, "true"); }};
+        case 3:
+          return {"update " + where, [=](const Dataset& t) -> Result<Dataset> {
+                    return TRY(update_rows(t, where, Values{{"n", fmt::format("n + {}", next)}})).dataset;
+                  }};
+        case 4:
+        case 11:
+          return {"merge", [=](const Dataset& t) -> Result<Dataset> {
+                    return TRY(merge_insert(t, columns, {batch(some, next, columns)}, {.on = {"id"}, .update = true}))
+                        .dataset;
+                  }};
+        case 5: {
+          auto part = schema({field("id", int64(), false), field("n", int64())});
+          return {"merge n", [=](const Dataset& t) -> Result<Dataset> {
+                    return TRY(merge_insert(t, part, {batch({some[0]}, next, part)},
+                                            {.on = {"id"}, .update = true, .insert = false}))
+                        .dataset;
+                  }};
+        }
+        case 6:
+          return {"grow", [=](const Dataset& t) {
+                    return add_columns(t, Values{{fmt::format("c{}", value), "n * 2"}});
+                  }};
+        case 7: return {"drop m", [=](const Dataset& t) { return drop_columns(t, std::vector<std::string>{"m"}); }};
+        case 8: return {"index", [=](const Dataset& t) { return create_index(t, {.column = "n", .replace = true}); }};
+        case 9: return {"optimize", [=](const Dataset& t) { return optimize_indices(t); }};
+        case 12:
+          return {"overwrite", [=](const Dataset& t) {
+                    return insert(t, *stream_of(columns, {batch({next, next + 1}, value, columns)}),
+                                  {.mode = WriteMode::Overwrite});
+                  }};
+        case 13: return {"restore", [=](const Dataset& t) { return commit(t, {t.version(), op::Restore{2}}); }};
+        default: {
+          CompactionOptions options{.target_rows_per_fragment = 12, .defer_index_remap = below(2) == 0};
+          return {"compact",
+                  [=](const Dataset& t) -> Result<Dataset> { return TRY(compact_files(t, options)).dataset; }};
+        }
+      }
+    };
+    // Some history, with an index.
+    for (int step = 0; step < 3; ++step) {
+      auto [what, make] =
+          step == 1 ? std::pair<std::string, Write>{"index",
+                                                    [](const Dataset& t) {
+                                                      return create_index(t, {.column = "n", .replace = true});
+                                                    }}
+                    : std::pair<std::string, Write>{"delete", [id = below(24)](const Dataset& t) {
+                                                      return delete_rows(t, fmt::format("id = {}", id));
+                                                    }};
+      for (Dataset& table : tables) table = make(table).value();
+    }
+    auto [first_name, first] = write(1);
+    auto [second_name, second] = write(2);
+    SCOPED_TRACE(fmt::format("round {}: {}, then {}", round, first_name, second_name));
+    Table before = rows_of({tables[0]});
+    // The first comes before the second begins, or just before it publishes.
+    Result<Dataset> one = tables[0];
+    auto go_first = [&] { one = first(tables[0]); };
+    bool late = below(2);
+    if (late)
+      client->publications = static_cast<int>(below(2)), client->meet = go_first;
+    else
+      go_first();
+    auto alone = second(tables[1]);
+    ASSERT_TRUE(alone) << alone.error().display();
+    auto both = second(tables[0]);
+    if (client->meet) continue;  // nothing was published
+    ASSERT_TRUE(one) << one.error().display();
+    Table after_first = rows_of({*one});
+    if (!both) {
+      EXPECT_TRUE(both.error().is(kRetryableCommitConflict) || both.error().is(kCommitConflict))
+          << both.error().display();
+      ++outcomes["refused"];
+      continue;
+    }
+    ++outcomes["both"];
+    Dataset now = both->latest().value();
+    bool replaces = second_name == "overwrite" || second_name == "restore";  // whatever was there
+    auto expected =
+        replaces ? rows_of({*alone}) : joined(before, after_first, rows_of({*alone}), *now.schema()->to_arrow());
+    bool merges = second_name.starts_with("merge");  // it begins anew on the newest version by itself
+    // Others learn from the stored transaction what became of the fragments.
+    auto told = both->transaction().value();
+    auto* deletion = std::get_if<op::Delete>(&told->operation);
+    auto* update = std::get_if<op::Update>(&told->operation);
+    if (deletion || update) {
+      for (const Fragment& fragment : deletion ? deletion->updated_fragments : update->updated_fragments)
+        EXPECT_EQ(both->fragment(fragment.id)->record().deletion_file, fragment.deletion_file);
+    }
+    Table seen = rows_of({now});  // no id twice
+    if (merges && !expected) continue;
+    ASSERT_TRUE(expected) << "both changed one row";
+    // A column goes when one of them drops it, and stays when one of them adds it.
+    auto names = [](const Dataset& table) {
+      std::set<std::string> names;
+      for (const Field& field : table.schema()->fields) names.insert(field.name);
+      return names;
+    };
+    std::set<std::string> columns_now = names(*one), old_columns = names(tables[0]), theirs = names(*alone);
+    std::erase_if(columns_now, [&](auto& name) { return old_columns.contains(name) && !theirs.contains(name); });
+    for (auto& name : theirs)
+      if (!old_columns.contains(name)) columns_now.insert(name);
+    EXPECT_EQ(names(now), replaces ? theirs : columns_now);
+    EXPECT_EQ(seen, *expected);
+    for (int64_t n : {0, 1, 2, 100, 101, 102, 201, 202, 301}) {
+      Scanner by_index{.dataset = now, .filter = fmt::format("n = {}", n)}, by_scan = by_index;
+      by_scan.use_scalar_index = false;
+      EXPECT_EQ(rows_of(by_index), rows_of(by_scan)) << "n = " << n;
+    }
+  }
+  EXPECT_GT(outcomes["refused"], 50);
+  EXPECT_GT(outcomes["both"], 100);
+}
+
+}  // namespace
+}  // namespace tamber
