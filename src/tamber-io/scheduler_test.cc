@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <future>
 #include <random>
 #include <set>
 #include <thread>
@@ -93,10 +94,9 @@ TEST_F(Gate, KeepsToItsSlotsAndPriorities) {
   let(0);
   EXPECT_EQ(begun_reads(3), (Begun{0, 10, 30}));
   let(30);
+  EXPECT_EQ(begun_reads(4), (Begun{0, 10, 30, 40}));
   let(40);
-  let(10);
-  auto all = begun_reads(5);
-  EXPECT_EQ(all, (Begun{0, 10, 30, 40, 20}));
+  EXPECT_EQ(begun_reads(5), (Begun{0, 10, 30, 40, 20}));
   open_all();
   for (auto& read : reads) EXPECT_EQ(read.wait()->text(), "xxxxx");
 }
@@ -105,10 +105,16 @@ TEST_F(Gate, EndsEarlyForWhomNobodyWaits) {
   auto x = file(1);
   auto running = start(x, 0);
   begun_reads(1);
-  auto dropped = std::optional(start(x, 10));
+  std::promise<void> started, stopped;
+  auto dropped = std::optional(Task<Buffer>(jobs(), [&] {
+    std::stop_callback note(Stop::current().asked, [&] { stopped.set_value(); });
+    started.set_value();
+    return x.read(ByteRange{10, 15}, 0);
+  }));
+  started.get_future().wait();
   std::this_thread::sleep_for(20ms);  // it waits for the slot
   std::jthread drop([&] { dropped.reset(); });
-  std::this_thread::sleep_for(20ms);
+  stopped.get_future().wait();
   let(0);
   drop.join();
   EXPECT_TRUE(running.wait());

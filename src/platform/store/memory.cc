@@ -131,14 +131,16 @@ class MemoryStore final : public StoreClient {
    public:
     Parts(MemoryStore& store, StorePath path) : store_(store), path_(std::move(path)) {}
 
-    Result<> put_part(size_t, uint64_t offset, const Buffer& bytes) override {
+    Result<> put_part(size_t index, uint64_t offset, const Buffer& bytes) override {
       std::lock_guard lock(mutex_);
-      parts_.emplace_back(offset, bytes);
-      size_ = std::max(size_, offset + bytes.size());
+      if (parts_.size() <= index) parts_.resize(index + 1);
+      parts_[index] = {offset, bytes};
       return {};
     }
     Result<std::string> finish() override {
-      MutableBuffer whole(size_);
+      uint64_t size = 0;
+      for (const auto& [offset, bytes] : parts_) size = std::max(size, offset + bytes.size());
+      MutableBuffer whole(size);
       TRY(parallel_for(parts_.size(), 1, [&](size_t begin, size_t end) -> Result<> {
         for (const auto& [offset, bytes] : std::span(parts_).subspan(begin, end - begin))
           if (!bytes.empty()) std::memcpy(whole.data() + offset, bytes.data(), bytes.size());
@@ -151,9 +153,8 @@ class MemoryStore final : public StoreClient {
    private:
     MemoryStore& store_;
     StorePath path_;
-    std::mutex mutex_;  // for what follows
-    std::vector<std::pair<uint64_t, Buffer>> parts_;
-    uint64_t size_ = 0;
+    std::mutex mutex_;                                // for what follows
+    std::vector<std::pair<uint64_t, Buffer>> parts_;  // by index: of a part that was sent again, the last one counts
   };
 
   static std::unexpected<Error> missing(const StorePath& path) {
