@@ -25,6 +25,7 @@ async function startServices(t) {
     const answers = {
       '/container': json('container'),
       '/latest/api/token': 'session',
+      '/latest/meta-data/placement/region': 'evil.example/',  // anybody may answer for that service
       '/latest/meta-data/iam/security-credentials/': 'role',
       '/latest/meta-data/iam/security-credentials/role': json('machine'),
       '/': `<X>${[['AssumeRoleWithWebIdentityResult', 'identity'], ['AssumeRoleResult', 'role']].map(([result, id]) => `<${result
@@ -93,7 +94,9 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     ['s3://b/x', [...s3, ['access_key_id', 'option'], ['secret_access_key', secret]], keys, /Credential=option\//, undefined],
     ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'work' }, /Credential=profile\//, undefined],
     ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'program' }, /Credential=program\//],
-    ['s3://b/x', s3, { ...noMachine, HOME: home, AWS_PROFILE: 'role', AWS_ENDPOINT_URL_STS: url }, /Credential=role\//],
+    ['s3://b/x', [...s3, ['aws_region', 'elsewhere']], {
+      ...noMachine, HOME: home, AWS_PROFILE: 'role', AWS_ENDPOINT_URL_STS: url,
+    }, /Credential=role\//],
     ['s3://b/x', s3, {
       ...noMachine, HOME: home, AWS_PROFILE: 'login', AWS_ENDPOINT_URL_SSO: url, AWS_ENDPOINT_URL_SSO_OIDC: url,
     }, /Credential=login\//],
@@ -104,7 +107,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
       AWS_ENDPOINT_URL_STS: url,
     }, /Credential=identity\//],
     ['s3://b/x', s3, { ...noMachine, AWS_CONTAINER_CREDENTIALS_FULL_URI: `${url}/container` }, /Credential=container\//],
-    ['s3://b/x', s3, { AWS_EC2_METADATA_SERVICE_ENDPOINT: url }, /Credential=machine\//],
+    ['s3://b/x', s3, { AWS_EC2_METADATA_SERVICE_ENDPOINT: url }, /Credential=machine\/\d+\/us-west-2\//],
     ['s3://b--z--x-s3/x', s3, keys, /Credential=session\/\d+\/r\/s3express/, undefined],
     ['az://b/x', azure, {
       AZURE_CLIENT_ID: 'me',
@@ -128,7 +131,15 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     assert.match(output, /denied/);
     for (const hidden of [secret, token, 'PRIVATE KEY']) assert.ok(!output.includes(hidden), output);
   }));
+  // The token service is that of the region that was asked for.
+  assert.ok(seen.some(({ headers, url }) => url === '/' && /Credential=profile\/\d+\/elsewhere\/sts/.test(headers.authorization)));
   // The service takes a refresh token once.
   assert.strictEqual(JSON.parse(fs.readFileSync(login)).refreshToken, 'next');
   assert.ok(seen.some(({ headers }) => headers['x-amz-sso_bearer_token'] === 'renewed'));
+});
+
+test('who waits for a server that is not there learns why', async () => {
+  const options = [['aws_endpoint', 'http://127.0.0.1:1'], ['allow_http', 'true'], ['client_max_retries', '1']];
+  const keys = { AWS_ACCESS_KEY_ID: 'me', AWS_SECRET_ACCESS_KEY: secret, TAMBER_LOG: 'warn' };
+  assert.match(await openTable('s3://b/x', options, keys), /127\.0\.0\.1.*trying again/);
 });

@@ -11,12 +11,14 @@ const S3rver = require('s3rver');
 const { temporaryDirectory } = require('./support.js');
 
 // Forwards requests to a local port. `plan(request)` may ask for misfortune: a status to answer with instead, 'refuse' to
-// hang up at once, 'lose' to hang up when the server has done its work, 'repeat' to send the request twice, another text
-// to answer with it and a yes, or a promise to wait for.
-// `delay` is what each request takes at least. `seen` has all of them, `most` how many there were at once.
+// hang up at once, 'lose' to hang up when the server has done its work, 'repeat' to send the request twice, 'halve' to
+// send half of the answer as if it were all, another text to answer with it and a yes, { status, body } for other
+// answers, or a promise to wait for.
+// `lengths` false leaves Content-Length out. `delay` is what each request takes at least. `seen` has all of them, `most` how many there were at once.
 class Proxy {
   seen = [];
   plan = () => undefined;
+  lengths = true;
   delay = 0;
   running = 0;
   most = 0;
@@ -59,13 +61,15 @@ class Proxy {
       if (misfortune instanceof Promise) await misfortune;
       if (misfortune === 'refuse') return void request.socket.destroy();
       if (typeof misfortune === 'number') return void response.writeHead(misfortune).end();
-      if (misfortune?.[0] === '<') return void response.writeHead(200).end(misfortune);
+      if (misfortune?.status) return void response.writeHead(misfortune.status).end(misfortune.body);
+      if (/^[<{]/.test(misfortune)) return void response.writeHead(200).end(misfortune);
       const once = () => this.#forward(request, Buffer.concat(chunks));
       let answer = await once();
       if (misfortune === 'repeat') answer = await once();
       if (misfortune === 'lose') return void request.socket.destroy();
-      response.writeHead(answer.status, answer.headers);
-      response.end(answer.body);
+      const { 'content-length': length, ...others } = answer.headers;
+      response.writeHead(answer.status, this.lengths && misfortune !== 'halve' ? answer.headers : others);
+      response.end(misfortune === 'halve' ? answer.body.subarray(0, length / 2) : answer.body);
     } catch {
       request.socket.destroy();
     } finally {

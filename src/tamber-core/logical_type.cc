@@ -1,8 +1,9 @@
 // Types as schemas store them: short texts.
 #include <fmt/format.h>
 
-#include <charconv>
+#include <algorithm>
 
+#include "tamber-core/number.h"
 #include "tamber-core/schema.h"
 
 namespace tamber {
@@ -41,22 +42,6 @@ Result<TimeUnit> parse_time_unit(std::string_view text) {
   return fail(kArrowError, fmt::format("Unsupported TimeUnit: {}", text));
 }
 
-template <class T>
-Result<T> parse_number(std::string_view text) {
-  if (text.empty()) return fail(kSchemaError, "cannot parse integer from empty string");
-  std::string_view digits = text;
-  if (digits[0] == '+') digits.remove_prefix(1);
-  T value = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
-  if (error == std::errc::invalid_argument || end != digits.data() + digits.size() ||
-      (digits.size() != text.size() && digits.starts_with('-')))
-    return fail(kSchemaError, "invalid digit found in string");
-  if (error == std::errc::result_out_of_range)
-    return fail(kSchemaError,
-                text[0] == '-' ? "number too small to fit in target type" : "number too large to fit in target type");
-  return value;
-}
-
 // The text before the last ":", and what follows it.
 std::optional<std::pair<std::string_view, std::string_view>> split_last(std::string_view text) {
   size_t at = text.rfind(':');
@@ -64,16 +49,16 @@ std::optional<std::pair<std::string_view, std::string_view>> split_last(std::str
   return std::pair(text.substr(0, at), text.substr(at + 1));
 }
 
+bool is_offset(std::string_view zone) {
+  return zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') &&
+         std::ranges::all_of(zone.substr(1), [](char c) { return c >= '0' && c <= '9'; });
+}
 // "+05:30" is stored as "+0530", since other programs cut these texts at their colons.
 std::string stored_zone(std::string zone) {
-  if (zone.size() == 6 && (zone[0] == '+' || zone[0] == '-') && zone[3] == ':') zone.erase(3, 1);
-  return zone;
+  std::string short_form = zone.size() == 6 && zone[3] == ':' ? zone.substr(0, 3) + zone.substr(4) : "";
+  return is_offset(short_form) ? short_form : zone;
 }
-std::string zone_of(std::string stored) {
-  bool offset = stored.size() == 5 && (stored[0] == '+' || stored[0] == '-') &&
-                std::all_of(stored.begin() + 1, stored.end(), [](char c) { return c >= '0' && c <= '9'; });
-  return offset ? stored.insert(3, 1, ':') : stored;
-}
+std::string zone_of(std::string stored) { return is_offset(stored) ? stored.insert(3, 1, ':') : stored; }
 
 Result<TypePtr> parse(std::string_view text, int nesting) {
   auto unsupported = [&](std::string_view what = "logical") {
@@ -184,6 +169,11 @@ Result<> check_readable_by_others(const Schema& schema) {
     if (std::ranges::count(values, ':') > 0)
       return fail(kSchemaError, fmt::format("Column {} is a dictionary of {}, which no other program could read",
                                             field->name, type->value->display()));
+    const DataType* items = type.get();
+    while (items->id == TypeId::FixedSizeList) items = items->item()->type.get();
+    if (std::string zone = items->timezone.value_or(""); stored_zone(zone).contains(':'))
+      return fail(kSchemaError,
+                  fmt::format("Column {} has the time zone {}, which no other program could read", field->name, zone));
   }
   return {};
 }

@@ -170,7 +170,8 @@ struct Schema {
 // logical_type() names their kind, parse_logical_type() refuses them.
 Result<std::string> logical_type(const DataType& type);
 Result<TypePtr> parse_logical_type(std::string_view text);
-// For new tables. Others take the texts apart at their colons, and give up on dictionaries whose values' type has some.
+// For new tables. Others take the texts apart at their colons, and give up on dictionaries whose values' type has some,
+// and on time zones with one that are no offset.
 Result<> check_readable_by_others(const Schema& schema);
 
 // Metadata keys with a meaning.

@@ -43,6 +43,23 @@ TEST(LogicalType, ReadsBackWhatItWrites) {
   EXPECT_EQ(**parse_logical_type("dict:string:int32:true"), *dictionary(int32(), utf8()));
 }
 
+TEST(LogicalType, NewTablesHaveOnlyTypesThatOthersRead) {
+  auto check = [](TypePtr type) {
+    return check_readable_by_others(*Schema::from_arrow(*platform::schema({field("x", std::move(type))}))).has_value();
+  };
+  for (const char* zone : {"UTC", "Europe/Berlin", "+05:30", "-0330"}) {
+    auto type = timestamp(TimeUnit::Second, zone);
+    EXPECT_TRUE(check(type)) << zone;
+    EXPECT_TRUE(check(fixed_size_list(item_field(type), 2))) << zone;
+    EXPECT_FALSE(check(dictionary(int8(), type))) << zone;
+  }
+  for (const char* zone : {"a:b", "+ab:cd", "+05:300"}) {
+    auto type = timestamp(TimeUnit::Second, zone);
+    EXPECT_FALSE(check(type)) << zone;
+    EXPECT_FALSE(check(fixed_size_list(item_field(type), 2))) << zone;
+  }
+}
+
 TEST(LogicalType, RefusesWhatItCannotRead) {
   std::pair<std::string, std::string> cases[] = {
       {"Int32", "Unsupported logical type: Int32"},

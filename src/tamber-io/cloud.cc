@@ -23,10 +23,17 @@ std::span<const CloudStore> cloud_stores() { return kStores; }
 
 Result<std::string> bucket_of(const Url& place) {
   if (!place.host.empty()) return place.host;
-  Url shown = place;
-  shown.user.clear();  // these may have secrets
-  shown.query.clear();
-  return fail(kInvalidInput, "Could not parse bucket from url: " + shown.text());
+  return fail(kInvalidInput, "Could not parse bucket from url: " + without_secrets(place.text()));
+}
+
+Result<std::string> endpoint_of(std::string url, bool allow_http) {
+  auto parsed = Url::parse(url);
+  if (!parsed || (parsed->scheme != "https" && parsed->scheme != "http"))
+    return fail(kIo, fmt::format("the endpoint {} must begin with https:// or http://", without_secrets(url)));
+  if (parsed->scheme == "http" && !allow_http)
+    return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+  while (url.ends_with('/')) url.pop_back();
+  return url;
 }
 
 std::optional<std::string> CloudSettings::given(std::string_view name,

@@ -42,6 +42,9 @@ class CloudSettings {
 // What the URL names, a bucket or a container; an error when it names none.
 Result<std::string> bucket_of(const Url& place);
 
+// The URL of a service as a setting names it, without "/" at its end.
+Result<std::string> endpoint_of(std::string url, bool allow_http);
+
 Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& options);

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "platform/base/environment.h"
+#include "platform/base/log.h"
 #include "platform/http/crypto.h"
 #include "platform/runtime/program.h"
 #include "platform/store/azure.h"
@@ -103,11 +104,13 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
   }
   if (!account) return fail(kIo, "the storage account is not known; set azure_storage_account_name");
   bool fabric = TRY(settings.flag("use_fabric_endpoint"));
-  std::string url = endpoint.value_or(
-      fmt::format("https://{}.blob.{}", *account, fabric ? "fabric.microsoft.com" : "core.windows.net"));
-  while (url.ends_with('/')) url.pop_back();
-  if (url.starts_with("http://") && !cloud.http.allow_http)
-    return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+  std::string url =
+      TRY(endpoint_of(endpoint.value_or(fmt::format("https://{}.blob.{}", *account,
+                                                    fabric ? "fabric.microsoft.com" : "core.windows.net")),
+                      cloud.http.allow_http));
+  for (std::string_view name :
+       {"fabric_token_service_url", "fabric_workload_host", "fabric_session_token", "fabric_cluster_identifier"})
+    if (settings.get(name)) log_warning("tamber::store", "azure_{} has no effect", name);
   auto container_name = place.host.empty() ? settings.get("container_name") : std::nullopt;
   url += "/" + (container_name ? *container_name : TRY(bucket_of(place)));
 

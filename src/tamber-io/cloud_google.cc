@@ -90,9 +90,7 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
 
   // Keys for test servers say where those are, and that they want no tokens.
   if (key && !text_in(*key, "gcs_base_url").empty()) endpoint = text_in(*key, "gcs_base_url");
-  while (endpoint.ends_with('/')) endpoint.pop_back();
-  if (endpoint.starts_with("http://") && !cloud.http.allow_http)
-    return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+  endpoint = TRY(endpoint_of(std::move(endpoint), cloud.http.allow_http));
 
   auto token = options.storage_options.find("google_storage_token");
   if (token != options.storage_options.end())
@@ -110,7 +108,8 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
                        .name = name,
                        .create_only = only_new,
                        .copy_only = only_new,
-                       .copy_source = "x-goog-copy-source"};
+                       .copy_source = "x-goog-copy-source",
+                       .removes_many = false};
   if (auto type = settings.get("default_content_type")) bucket.new_object.emplace_back("Content-Type", *type);
   return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options);
 }

@@ -25,7 +25,7 @@ Result<std::string> region_of_bucket(const std::string& bucket, const CloudOptio
   auto response = client.send([&]() -> Result<HttpRequest> { return request; }, cloud.retries);
   if (!response) return fail(kIo, "finding the region of the bucket: " + response.error().display());
   if (response->status == 404) return fail(kIo, fmt::format("the bucket {} does not exist", bucket));
-  if (auto region = response->header("x-amz-bucket-region"); !region.empty()) return std::string(region);
+  if (auto region = response->header("x-amz-bucket-region"); is_aws_region(region)) return std::string(region);
   return fail(kIo, fmt::format("the region of the bucket {} is not known; set aws_region", bucket));
 }
 
@@ -34,8 +34,10 @@ struct Access {
   AwsCredentials credentials;
 };
 
-Access find_access(const CloudSettings& settings, std::optional<std::string> region) {
-  if (!region) region = default_aws_region();
+// The settings' region is also where the token service is asked.
+Access find_access(const CloudSettings& settings, const StoreOptions& options, const std::optional<std::string>& region,
+                   std::optional<std::string> bucket_region) {
+  if (!bucket_region) bucket_region = default_aws_region();
   // All of them from one source: a session's token belongs to its keys.
   bool given = settings.given("access_key_id") || settings.given("secret_access_key");
   auto get = [&](std::string_view name, std::initializer_list<std::string_view> others = {}) {
@@ -43,11 +45,13 @@ Access find_access(const CloudSettings& settings, std::optional<std::string> reg
   };
   auto id = get("access_key_id"), secret = get("secret_access_key");
   AwsCredentials credentials;
-  if (id && secret)
+  if (options.aws_credentials)
+    credentials = *options.aws_credentials;
+  else if (id && secret)
     credentials = [one = AwsCredential{*id, *secret, get("session_token", {"token"}).value_or("")}] { return one; };
   else
-    credentials = renewed(default_aws_credentials(), std::chrono::seconds(60));
-  return {region.value_or("us-west-2"), std::move(credentials)};
+    credentials = renewed(default_aws_credentials(region), options.aws_refresh_offset);
+  return {bucket_region.value_or("us-west-2"), std::move(credentials)};
 }
 
 // Directory buckets ("name--zone--x-s3") give those who prove themselves once a credential of some minutes.
@@ -100,8 +104,11 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
   std::string name = TRY(bucket_of(place));
   auto endpoint = settings.get("endpoint", {"endpoint_url"});
   auto region = settings.get("region");
-  if (!region && !endpoint) region = TRY(region_of_bucket(name, cloud));
-  Access access = find_access(settings, std::move(region));
+  if (region && region->empty()) region.reset();
+  if (region && !is_aws_region(*region)) return fail(kIo, "aws_region may have only letters, digits and \"-\"");
+  auto bucket_region = region;
+  if (!region && !endpoint) bucket_region = TRY(region_of_bucket(name, cloud));
+  Access access = find_access(settings, options, region, std::move(bucket_region));
   auto referee = referee_of ? TRY(referee_of(cloud, access)) : nullptr;
 
   BucketOptions bucket{.name = name};
@@ -109,9 +116,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
   cloud.traits.lists_in_order = !express;
   bool virtual_host = TRY(settings.flag("virtual_hosted_style_request"));
   if (endpoint && !endpoint->empty()) {
-    while (endpoint->ends_with('/')) endpoint->pop_back();
-    if (endpoint->starts_with("http://") && !cloud.http.allow_http)
-      return fail(kIo, "the endpoint is reached without encryption; set allow_http to \"true\" to allow that");
+    endpoint = TRY(endpoint_of(*endpoint, cloud.http.allow_http));
     bucket.url = virtual_host ? *endpoint : *endpoint + "/" + name;
     cloud.traits.equal_parts = endpoint->contains(kEqualParts);
   } else {
@@ -178,7 +183,8 @@ Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOpti
                                ? given->second
                                : std::string(environment("DYNAMODB_ENDPOINT").value_or(""));
     if (endpoint.empty()) endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
-    while (endpoint.ends_with('/')) endpoint.pop_back();
+    // Without encryption only on this machine, which the HTTP client sees to.
+    endpoint = TRY(endpoint_of(std::move(endpoint), true));
     return open_dynamo_referee({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});
   };
   return connect(place, options, referee_of);

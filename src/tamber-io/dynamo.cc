@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
+#include <algorithm>
 #include <mutex>
 #include <set>
 
@@ -10,6 +10,7 @@
 #include "platform/runtime/stop.h"
 #include "platform/store/json_text.h"
 #include "tamber-core/error.h"
+#include "tamber-core/number.h"
 
 namespace tamber {
 namespace {
@@ -31,10 +32,8 @@ std::optional<std::string> value_of(const Json& item, const char* name, const ch
 }
 
 std::optional<uint64_t> number_of(const std::optional<std::string>& text) {
-  uint64_t number = 0;
-  if (!text) return std::nullopt;
-  auto [end, error] = std::from_chars(text->data(), text->data() + text->size(), number);
-  return error == std::errc() && end == text->data() + text->size() ? std::optional(number) : std::nullopt;
+  auto number = parse_number<uint64_t>(text.value_or(""));
+  return number ? std::optional(*number) : std::nullopt;
 }
 
 class DynamoReferee final : public VersionReferee {
@@ -56,9 +55,11 @@ class DynamoReferee final : public VersionReferee {
     if (!item.contains("path")) return lacks("does not contain path column");
     auto version = value_of(item, "version", "N");
     if (!version || !value_of(item, "path", "S")) return lacks("is not number type");
-    if (!number_of(version))
-      return fail(kIo, fmt::format("dynamodb error: could not parse the version number returned {}", *version));
-    return entry_of(item, *number_of(version));
+    auto number = parse_number<uint64_t>(*version);
+    if (!number)
+      return fail(kIo, fmt::format("dynamodb error: could not parse the version number returned {}, error: {}",
+                                   *version, number.error().message()));
+    return entry_of(item, *number);
   }
 
   Result<std::optional<VersionEntry>> find(const std::string& table, uint64_t version) override {
@@ -96,6 +97,7 @@ class DynamoReferee final : public VersionReferee {
         if (auto version = value_of(item, "version", "N")) TRY(ask("DeleteItem", {{"Key", key(table, *version)}}));
       auto rest = answer.find("LastEvaluatedKey");
       if (rest == answer.end() || rest->empty()) return {};
+      if (*rest == query["ExclusiveStartKey"]) return fail(kIo, "dynamodb Query goes on where it was before");
       query["ExclusiveStartKey"] = *rest;
     }
   }
@@ -168,7 +170,10 @@ class DynamoReferee final : public VersionReferee {
                std::chrono::system_clock::now());
       return made;
     };
-    for (auto wait = std::chrono::milliseconds(100);; wait *= 2) {
+    constexpr std::chrono::milliseconds kFirstWait(100), kLongestWait(10'000);
+    auto last = std::chrono::steady_clock::now() + options_.retries.within;
+    auto wait = kFirstWait;
+    for (size_t attempt = 0;; ++attempt) {
       auto response = http_.send(request, options_.retries);
       if (!response && !response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
       if (!response) return fail(kIo, fmt::format("dynamodb {}: {}", operation, response.error().display()));
@@ -178,8 +183,9 @@ class DynamoReferee final : public VersionReferee {
       type = type.substr(type.find('#') + 1);
       // Too many requests: said by another status than everybody else's.
       bool not_now = type.contains("Throttling") || type == "ProvisionedThroughputExceededException";
-      if (not_now && wait < std::chrono::seconds(10)) {
+      if (not_now && attempt < options_.retries.most && std::chrono::steady_clock::now() + wait < last) {
         TRY(pause(wait));
+        wait = std::min(2 * wait, kLongestWait);
         continue;
       }
       std::string said = fmt::format("dynamodb {} was answered with {}{}{}", operation, response->status,

@@ -64,8 +64,8 @@ uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
 
 ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options,
                          std::shared_ptr<VersionReferee> referee)
-    : client_(std::move(client)),
-      referee_(std::move(referee)),
+    : client_(options.wrap ? (*options.wrap)(std::move(client)) : std::move(client)),
+      referee_(referee ? std::move(referee) : options.referee),
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
       patience_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),

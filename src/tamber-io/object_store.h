@@ -1,6 +1,8 @@
 // The handle through which everything reaches stored objects.
 #pragma once
 
+#include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -8,6 +10,7 @@
 #include <vector>
 
 #include "platform/runtime/work_queue.h"
+#include "platform/store/aws_credential.h"
 #include "platform/store/client.h"
 #include "tamber-io/referee.h"
 #include "tamber-io/writer.h"
@@ -18,6 +21,19 @@ namespace tamber {
 struct StoreOptions {
   std::optional<uint64_t> block_size;
   std::map<std::string, std::string> storage_options;  // as users give them: texts by key
+
+  // What only C++ programs can give. Two options are equal when they share these objects.
+  //
+  // A store of the caller's own: every location is a URL whose path names an object in it, whatever the rest says.
+  std::shared_ptr<StoreClient> client = nullptr;
+  // Decides between writers of a version where the store's create-only puts can't.
+  std::shared_ptr<VersionReferee> referee = nullptr;
+  // Put around the client that was given or made, to count or delay requests for example.
+  std::shared_ptr<const std::function<std::shared_ptr<StoreClient>(std::shared_ptr<StoreClient>)>> wrap = nullptr;
+  // Comes before all other sources of credentials.
+  std::shared_ptr<const AwsCredentials> aws_credentials = nullptr;
+  // So long before they expire, credentials of other sources are renewed.
+  std::chrono::nanoseconds aws_refresh_offset = std::chrono::seconds(60);
 
   auto operator<=>(const StoreOptions&) const = default;
 
@@ -60,6 +76,7 @@ class ObjectStore {
   Result<bool> exists(const StorePath& path) const;
   Result<uint64_t> size(const StorePath& path) const;
   Result<> remove(const StorePath& path) const { return client_->remove(path); }
+  Result<> remove_all(std::span<const StorePath> paths) const { return client_->remove_all(paths); }
   Result<> copy(const StorePath& from, const StorePath& to) const { return client_->copy(from, to); }
   // With everything below it. On the local file system a missing directory is kNotFound.
   Result<> remove_directory(const StorePath& path) const;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/environment.h"
+#include "platform/store/aws.h"
 #include "platform/store/file.h"
 #include "tamber-core/error.h"
 #include "tamber-io/messages.h"
@@ -207,6 +208,34 @@ TEST(ObjectStoreRegistry, SharesStoresAndKeepsMemory) {
   EXPECT_TRUE(registry.resolve("memory:")->store->put(path, pattern(10)));
   EXPECT_TRUE(*registry.resolve("memory://t", large)->store->exists(path));
   EXPECT_FALSE(*other.resolve("memory:")->store->exists(path));
+}
+
+TEST(ObjectStoreRegistry, TakesStoresAndCredentialsOfItsCaller) {
+  ObjectStoreRegistry registry;
+  auto client = make_memory_store(), other = make_memory_store();
+  auto path = *StorePath::parse("t/x");
+  StoreOptions mine{.client = client}, wrapped = mine;
+  auto found = *registry.resolve("mine://bucket/t/x", mine);
+  EXPECT_EQ(found.path, path);
+  EXPECT_TRUE(found.store->put(path, pattern(10)));
+  EXPECT_TRUE(client->head(path));
+  EXPECT_EQ(registry.resolve("yours://b/t", mine)->store, found.store);
+  EXPECT_FALSE(*registry.resolve("mine://bucket/t/x", {.client = other})->store->exists(path));
+  using Wrap = std::function<std::shared_ptr<StoreClient>(std::shared_ptr<StoreClient>)>;
+  wrapped.wrap = std::make_shared<const Wrap>([&](auto inner) { return inner == client ? other : nullptr; });
+  EXPECT_FALSE(*registry.resolve("mine://bucket/t/x", wrapped)->store->exists(path));
+
+  int asked = 0;
+  StoreOptions cloud{.storage_options = {{"aws_endpoint", "http://127.0.0.1:1"},
+                                         {"allow_http", "true"},
+                                         {"client_max_retries", "0"},
+                                         {"aws_access_key_id", "x"},
+                                         {"aws_secret_access_key", "x"}},
+                     .aws_credentials = std::make_shared<const AwsCredentials>([&]() -> Result<AwsCredential> {
+                       return ++asked, AwsCredential{"id", "secret"};
+                     })};
+  EXPECT_FALSE(registry.resolve("s3://bucket/x", cloud)->store->exists(path));
+  EXPECT_EQ(asked, 1);
 }
 
 TEST(Messages, AreFramedAndFound) {

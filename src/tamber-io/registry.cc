@@ -37,12 +37,17 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   std::string place = local ? "file" : url->scheme;  // what is reached through one store
   StorePath path;
   const CloudStore* cloud = nullptr;
-  if (local) {
+  if (options.referee && place == "s3+ddb")
+    return fail(kInvalidInput, "`s3+ddb://` scheme and custom commit handler are mutually exclusive");
+  if (options.client) {
+    path = path_of_text(local ? location : url->path);
+    place.clear();
+  } else if (local) {
     path = TRY(path_of_file(with_home(location)));
   } else if (place == "file" || place == "file-object-store") {
     if (!url->host.empty() && url->host != "localhost")
-      return fail(kInvalidInput,
-                  fmt::format("Invalid table location: '{}': a file URL names no other machine", location));
+      return fail(kInvalidInput, fmt::format("Invalid table location: '{}': a file URL names no other machine",
+                                             without_secrets(location)));
     path = TRY(path_of_file("/" + percent_decode(url->path)));
   } else if (place == "memory") {
     path = path_of_text(url->host + url->path);
@@ -62,7 +67,7 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   std::unique_lock lock(mutex_);
   auto known = [&] {
     auto found = stores_.find({place, options});
-    return found == stores_.end() ? nullptr : found->second.lock();
+    return found == stores_.end() ? nullptr : found->second.store.lock();
   };
   auto store = known();
   if (!store && cloud) {
@@ -73,12 +78,17 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
     store = known();
     if (!store) store = std::move(connected);
   } else if (!store) {
-    store = std::make_shared<const ObjectStore>(place == "memory" ? memory_ : make_local_store(), options);
+    auto client = options.client ? options.client : place == "memory" ? memory_ : make_local_store();
+    store = std::make_shared<const ObjectStore>(std::move(client), options);
   }
-  std::erase_if(stores_, [](const auto& entry) { return entry.second.expired(); });
-  stores_[{place, options}] = store;
+  std::erase_if(stores_, [](const auto& entry) { return entry.second.store.expired(); });
+  Known& entry = stores_[{place, options}];
+  entry.store = store;
+  // Another client may come to lie where one was.
+  if (entry.cache_name.empty()) entry.cache_name = options.client ? make_uuid_text() : place;
   // All connections of the process meet the same local files.
-  Cache cache = cloud || place == "memory" ? cache_.with_prefix(place) : Cache::of_process().with_prefix("file");
+  Cache cache = place == "file" || place == "file-object-store" ? Cache::of_process().with_prefix("file")
+                                                                : cache_.with_prefix(entry.cache_name);
   return StoreLocation{std::move(store), path, cache.with_prefix(path.text())};
 }
 

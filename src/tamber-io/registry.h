@@ -32,8 +32,13 @@ class ObjectStoreRegistry {
   Result<StoreLocation> resolve(std::string_view location, const StoreOptions& options = {});
 
  private:
+  struct Known {
+    std::weak_ptr<const ObjectStore> store;
+    std::string cache_name;
+  };
+
   std::mutex mutex_;
-  std::map<std::pair<std::string, StoreOptions>, std::weak_ptr<const ObjectStore>> stores_;
+  std::map<std::pair<std::string, StoreOptions>, Known> stores_;
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
   // For what others would reach with other options, or not at all.
   const Cache cache_ = Cache::of_process().with_prefix(make_uuid_text());

@@ -76,7 +76,8 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
   auto url = Url::parse(uri);
   if (url && url->scheme.size() > 1) {
     // Tables' URLs are made by adding to this one, which would all go into the fragment.
-    if (!url->fragment.empty()) return fail(kInvalidInput, "the location of a database has no fragment: " + uri);
+    if (!url->fragment.empty())
+      return fail(kInvalidInput, "the location of a database has no fragment: " + without_secrets(uri));
     TRY(read_query(*url));
     database->query_ = std::exchange(url->query, {});
     database->uri_ = url->text();
@@ -89,7 +90,7 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
   database->location_ = TRY(
       reported(database->session_->stores->resolve(database->with_query(database->uri_), database->store_options_)));
   auto made = database->location_.store->client().make_directory(database->location_.path);
-  if (!made) return fail(kCreateDir, uri, made.error().message());
+  if (!made) return fail(kCreateDir, without_secrets(uri), made.error().message());
   return database;
 }
 

@@ -8,8 +8,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
+#include "platform/base/log.h"
 #include "platform/base/random.h"
 #include "platform/runtime/stop.h"
 
@@ -111,6 +113,13 @@ bool is_for_good(CURLcode code) {
          code == CURLE_SSL_CACERT_BADFILE;
 }
 
+// Once in a minute: a bad network breaks many requests.
+bool is_time_to_warn() {
+  static std::atomic<int64_t> last = INT64_MIN;
+  int64_t now = std::chrono::floor<std::chrono::minutes>(Clock::now().time_since_epoch()).count();
+  return last.exchange(now) != now;
+}
+
 bool is_not_now(int status) { return status == 408 || status == 429 || (status >= 500 && status != 501); }
 
 }  // namespace
@@ -182,12 +191,14 @@ class HttpClient::Connection {
     set(CURLOPT_PATH_AS_IS, 1L);
     set(CURLOPT_PROTOCOLS_STR, options.allow_http || is_near(request.url) ? "http,https" : "https");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
+    set(CURLOPT_PROXY_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_SHARE, Shared::get());
     set(CURLOPT_USERAGENT, options.user_agent.c_str());
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(options.connect_timeout.count()));
     if (!options.timeout) {
-      set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+      set(CURLOPT_LOW_SPEED_LIMIT, 100L);
       set(CURLOPT_LOW_SPEED_TIME, 30L);
     }
     set(CURLOPT_MAXAGE_CONN, static_cast<long>(options.pool_idle_timeout / std::chrono::seconds(1)));
@@ -289,6 +300,10 @@ Result<HttpResponse> HttpClient::send(const std::function<Result<HttpRequest>()>
     auto response = send(TRY(make()));
     bool not_now = response ? is_not_now(response->status) : response.error().is(kHttpError);
     if (!not_now || attempt >= retries.most || Clock::now() >= last) return response;
+    // So that somebody who waits for long learns why, for example that nobody listens there.
+    if (attempt == 0 && !response && is_time_to_warn())
+      log_warning("tamber::http", "{}; trying again for up to {} s", response.error().display(),
+                  retries.within.count());
     // Those who were refused together should not come back together.
     TRY(pause(longest / 2 + std::chrono::milliseconds(random_below(longest.count() / 2 + 1))));
     longest = std::min(2 * longest, kLongestPause);

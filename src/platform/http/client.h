@@ -27,8 +27,8 @@ struct HttpOptions {
   bool allow_http = false;  // without it, only encrypted connections, and those that stay on this machine
   bool allow_invalid_certificates = false;
   std::chrono::milliseconds connect_timeout{5'000};
-  // Of a whole request. By default it may last as long as bytes move, and half a minute without any: how long many
-  // requests at once take, nobody knows.
+  // Of a whole request. By default it may last as long as bytes move, but for half a minute with less than a hundred a
+  // second: how long many requests at once take, nobody knows.
   std::optional<std::chrono::milliseconds> timeout = {};
   std::chrono::milliseconds pool_idle_timeout{90'000};
   size_t pool_max_idle = SIZE_MAX;  // connections kept for the next request
@@ -69,7 +69,7 @@ struct HttpRetries {
 };
 
 // Keeps connections for the next requests. Calls block, end at once when the work is to stop, and may come from any
-// thread. Nothing of a request is ever logged, nor does it appear in an error: URLs and headers may hold secrets.
+// thread. Of a request, only the host is ever logged or told in an error: URLs and headers may hold secrets.
 class HttpClient {
  public:
   explicit HttpClient(HttpOptions options);

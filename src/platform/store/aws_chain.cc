@@ -1,9 +1,11 @@
 // Where AWS credentials are found when nobody names them: each source in its order, until one has some.
+#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <sstream>
 
 #include "platform/base/environment.h"
+#include "platform/base/log.h"
 #include "platform/http/crypto.h"
 #include "platform/store/aws_sources.h"
 #include "platform/store/cloud.h"
@@ -56,8 +58,9 @@ FoundCredential credential_of_json(const std::string& text, const std::string& w
 
 // The form is the body, where no log of URLs finds it.
 FoundCredential assume_role(const std::string& action, const std::string& role, const std::string& session,
-                            const std::string& proof, const std::optional<AwsCredential>& as) {
-  std::string region = default_aws_region().value_or("us-east-1");
+                            const std::string& proof, const std::optional<AwsCredential>& as,
+                            const TokenRegion& wanted) {
+  std::string region = wanted ? *wanted : default_aws_region().value_or("us-east-1");
   std::string endpoint = variable("AWS_ENDPOINT_URL_STS");
   if (endpoint.empty()) endpoint = "https://sts." + region + ".amazonaws.com";
   std::string form = "Action=" + action + "&Version=2011-06-15&RoleArn=" + percent_encode(role) +
@@ -86,12 +89,12 @@ FoundCredential credential_from_environment() {
 }
 
 FoundCredential credential_from_web_identity(const std::string& file, const std::string& role,
-                                             const std::string& session) {
+                                             const std::string& session, const TokenRegion& region) {
   if (file.empty() || role.empty()) return std::nullopt;
   auto token = read_file(file);
   if (!token) return unusable("the web identity token cannot be read from " + file);
   return assume_role("AssumeRoleWithWebIdentity", role, session, "&WebIdentityToken=" + percent_encode(trimmed(*token)),
-                     {});
+                     {}, region);
 }
 
 namespace {
@@ -148,25 +151,40 @@ FoundCredential credential_from_machine() {
   return found ? credential_of_json(*found, "the machine's metadata service") : std::nullopt;
 }
 
-AwsCredentials default_aws_credentials() {
-  return []() -> Result<AwsCredential> {
-    auto web_identity = [] {
-      return credential_from_web_identity(variable("AWS_WEB_IDENTITY_TOKEN_FILE"), variable("AWS_ROLE_ARN"),
-                                          variable("AWS_ROLE_SESSION_NAME"));
+AwsCredentials default_aws_credentials(std::optional<std::string> region) {
+  return [region = std::move(region)]() -> Result<AwsCredential> {
+    const std::function<FoundCredential()> sources[] = {
+        credential_from_environment,
+        [&] { return credential_from_profile(region); },
+        [&] {
+          return credential_from_web_identity(variable("AWS_WEB_IDENTITY_TOKEN_FILE"), variable("AWS_ROLE_ARN"),
+                                              variable("AWS_ROLE_SESSION_NAME"), region);
+        },
+        credential_from_container,
+        credential_from_machine,
     };
-    for (FoundCredential (*source)() :
-         std::initializer_list<FoundCredential (*)()>{credential_from_environment, credential_from_profile,
-                                                      web_identity, credential_from_container, credential_from_machine})
+    for (const auto& source : sources)
       if (auto found = TRY(source())) return *std::move(found);
     return unusable("no source has any");
   };
 }
 
+bool is_aws_region(std::string_view region) {
+  return !region.empty() && std::ranges::all_of(region, [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+  });
+}
+
 std::optional<std::string> default_aws_region() {
+  auto is_usable = [](const std::string& region, std::string_view whose) {
+    if (!region.empty() && !is_aws_region(region)) log_warning("tamber::store", "{} names no region of AWS", whose);
+    return is_aws_region(region);
+  };
   for (std::string_view name : {"AWS_REGION", "AWS_DEFAULT_REGION"})
-    if (std::string region = variable(name); !region.empty()) return region;
-  if (std::string region = region_of_profile(); !region.empty()) return region;
-  return machine_metadata("placement/region");
+    if (std::string region = variable(name); is_usable(region, name)) return region;
+  if (std::string region = region_of_profile(); is_usable(region, "the profile")) return region;
+  std::string region = trimmed(machine_metadata("placement/region").value_or(""));
+  return is_usable(region, "the machine's metadata service") ? std::optional(region) : std::nullopt;
 }
 
 }  // namespace tamber::platform

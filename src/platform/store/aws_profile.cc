@@ -126,6 +126,7 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
 
 FoundCredential from_login(Settings& profile) {
   const std::string& region = profile["sso_region"];
+  if (!is_aws_region(region)) return unusable("the profile's sso_region is no region");
   const std::string& login = profile[profile["sso_session"].empty() ? "sso_start_url" : "sso_session"];
   std::string token = TRY(login_token(login, region));
   Json answer = TRY(ask({.url = sso_service("AWS_ENDPOINT_URL_SSO", "portal.sso", region) +
@@ -159,7 +160,7 @@ FoundCredential from_named_source(const std::string& name) {
 }
 
 // `visited` are the profiles that take roles with this one's credential.
-FoundCredential from_profile(const std::string& name, std::set<std::string> visited) {
+FoundCredential from_profile(const std::string& name, std::set<std::string> visited, const TokenRegion& region) {
   Settings profile = read_profile(name);
   auto keys = [&] {
     return credential_of(profile["aws_access_key_id"], profile["aws_secret_access_key"], profile["aws_session_token"]);
@@ -170,12 +171,13 @@ FoundCredential from_profile(const std::string& name, std::set<std::string> visi
   if (!role.empty()) {
     const std::string& session = profile["role_session_name"];
     if (const std::string& file = profile["web_identity_token_file"]; !file.empty())
-      return credential_from_web_identity(file, role, session);
+      return credential_from_web_identity(file, role, session, region);
     const std::string& source = profile["source_profile"];
-    auto as = TRY(source.empty() ? from_named_source(profile["credential_source"]) : from_profile(source, visited));
+    auto as =
+        TRY(source.empty() ? from_named_source(profile["credential_source"]) : from_profile(source, visited, region));
     if (!as) return unusable("the profile that is to take a role has no credentials for it");
     const std::string& id = profile["external_id"];
-    return assume_role("AssumeRole", role, session, id.empty() ? "" : "&ExternalId=" + percent_encode(id), as);
+    return assume_role("AssumeRole", role, session, id.empty() ? "" : "&ExternalId=" + percent_encode(id), as, region);
   }
   if (!profile["sso_account_id"].empty()) return from_login(profile);
   if (const std::string& command = profile["credential_process"]; !command.empty()) return from_program(command);
@@ -184,7 +186,7 @@ FoundCredential from_profile(const std::string& name, std::set<std::string> visi
 
 }  // namespace
 
-FoundCredential credential_from_profile() { return from_profile(profile_name(), {}); }
+FoundCredential credential_from_profile(const TokenRegion& region) { return from_profile(profile_name(), {}, region); }
 std::string region_of_profile() { return read_profile(profile_name())["region"]; }
 
 }  // namespace tamber::platform

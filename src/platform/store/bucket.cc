@@ -25,6 +25,16 @@ constexpr ListingNames kNames{.query = "list-type=2",
 // Of what the store takes up and does not bring to an end.
 constexpr int kMostTries = 10;
 
+std::string xml_text(std::string_view text) {
+  std::string escaped;
+  for (char c : text)
+    if (c == '&' || c == '<' || c == '>')
+      escaped += c == '&' ? "&amp;" : c == '<' ? "&lt;" : "&gt;";
+    else
+      escaped += c;
+  return escaped;
+}
+
 class BucketStore final : public CloudClient {
  public:
   BucketStore(BucketOptions options, CloudOptions cloud)
@@ -124,6 +134,31 @@ class BucketStore final : public CloudClient {
     std::map<size_t, std::string> parts_;
     bool finished_ = false;
   };
+
+  Result<std::vector<StorePath>> remove_together(std::span<const StorePath> paths) override {
+    std::vector<StorePath> all(paths.begin(), paths.end()), left;
+    if (!options_.removes_many || all.size() == 1) return all;
+    std::string list = "<Delete><Quiet>true</Quiet>";
+    for (const StorePath& path : all) list += "<Object><Key>" + xml_text(path.text()) + "</Key></Object>";
+    list += "</Delete>";
+    HttpRequest removal = request("POST", StorePath(), "delete=");
+    removal.headers.emplace_back("Content-Type", "application/xml");
+    removal.headers.emplace_back("Content-MD5", to_base64(md5(bytes_of(list))));
+    removal.body = bytes_of(list);
+    auto response = send(StorePath(), removal);
+    // Not all servers know this request, or allow it.
+    if (!response)
+      return response.error().is(kStoreBusy) ? std::unexpected(response.error()) : Result<decltype(all)>(all);
+    XmlAnswer answer(response->body);
+    if (answer.name() != "DeleteResult" || !answer.is_whole()) return all;
+    bool clear = true;
+    answer.each("Error", [&](const XmlAnswer::TextOf& text) {
+      auto path = StorePath::parse(text("Key"));
+      if (path) left.push_back(*std::move(path));
+      return clear = path.has_value();
+    });
+    return clear ? left : all;
+  }
 
   HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const override {
     HttpRequest request{.method = std::move(method), .url = options_.url + "/" + percent_encode(path.text(), true)};

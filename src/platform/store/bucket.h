@@ -12,6 +12,7 @@ struct BucketOptions {
   std::optional<std::pair<std::string, std::string>> create_only = {{"If-None-Match", "*"}};
   std::optional<std::pair<std::string, std::string>> copy_only = {};  // the same for copies
   std::string copy_source = "x-amz-copy-source";
+  bool removes_many = true;        // it takes a list of objects to remove
   HttpHeaders new_object = {};     // how new objects are encrypted, for example
   HttpHeaders every_object = {};   // the key of those that only their owner can read
   HttpHeaders copied_object = {};  // the same for the source of a copy

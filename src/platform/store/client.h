@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -109,6 +110,12 @@ class StoreClient {
   virtual Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists = IfExists::Replace) = 0;
 
   virtual Result<> remove(const StorePath& path) = 0;
+  // Many objects, with as few requests as the store allows. Those that are missing are no failure.
+  virtual Result<> remove_all(std::span<const StorePath> paths) {
+    for (const StorePath& path : paths)
+      if (auto removed = remove(path); !removed && !removed.error().is(kObjectNotFound)) return removed;
+    return {};
+  }
   // With everything below it. Never the root.
   virtual Result<> remove_directory(const StorePath& path) = 0;
 

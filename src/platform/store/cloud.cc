@@ -2,7 +2,9 @@
 
 #include <time.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <pugixml.hpp>
 
 #include "platform/runtime/task.h"
@@ -29,6 +31,7 @@ Error refused(const StorePath& path, const HttpResponse& response) {
                           : status == 412                                                    ? kPreconditionFailed
                           : status == 401                                                    ? kUnauthenticated
                           : status == 403                                                    ? kPermissionDenied
+                          : status == 501                                                    ? kStoreError
                           : status == 408 || status == 409 || status == 429 || status >= 500 ? kStoreBusy
                                                                                              : kStoreError;
   return Error(kind, path.text(), std::move(said));
@@ -54,8 +57,25 @@ Result<HttpResponse> CloudClient::send(const StorePath& path, const HttpRequest&
 Result<ObjectInfo> CloudClient::head(const StorePath& path) {
   if (path.is_root()) return fail(kObjectNotFound, "", "the root of a store is no object");
   auto response = TRY(send(path, request("HEAD", path)));
-  return ObjectInfo{path, std::strtoull(std::string(response.header("content-length")).c_str(), nullptr, 10),
-                    parse_moment(response.header("last-modified")), plain_etag(response.header("etag"))};
+  std::string size(response.header("content-length"));
+  if (size.empty()) size = TRY(size_by_range(path));
+  return ObjectInfo{path, std::strtoull(size.c_str(), nullptr, 10), parse_moment(response.header("last-modified")),
+                    plain_etag(response.header("etag"))};
+}
+
+// Some servers and proxies leave out how long an answer is. "Content-Range: bytes 0-0/1234" tells it, too.
+Result<std::string> CloudClient::size_by_range(const StorePath& path) {
+  constexpr int kNoSuchRange = 416;
+  HttpRequest get = request("GET", path);
+  get.headers.emplace_back("Range", "bytes=0-0");
+  auto response = TRY(send(path, get, kNoSuchRange));
+  if (response.status == kNoSuchRange) return "0";
+  std::string_view range = response.header("content-range");
+  if (range.empty()) return std::to_string(response.body.size());
+  std::string size(range.substr(range.rfind('/') + 1));
+  if (size.empty() || size.find_first_not_of("0123456789") != size.npos)
+    return fail(kStoreError, path.text(), "the store does not say how long it is");
+  return size;
 }
 
 Result<Buffer> CloudClient::get(const StorePath& path) {
@@ -69,13 +89,15 @@ Result<> CloudClient::read(const StorePath& path, uint64_t offset, std::span<uin
   get.headers.emplace_back("Range", "bytes=" + std::to_string(offset) + "-" + std::to_string(offset + into.size() - 1));
   auto response = TRY(send(path, get));
   if (response.filled && (response.status == 206 || offset == 0)) return {};
+  std::string_view got = response.body;
   // Some servers know no ranges and send the whole object.
-  if (response.status == 200 && response.body.size() >= into.size() && response.body.size() - into.size() >= offset) {
-    std::copy_n(response.body.data() + offset, into.size(), into.data());
-    return {};
-  }
-  return fail(response.status == 206 ? kStoreError : kStoreBusy, path.text(),
-              "got " + std::to_string(response.body.size()) + " bytes instead of " + std::to_string(into.size()));
+  if (response.status == 200 && got.size() >= into.size() && got.size() - into.size() >= offset)
+    got = got.substr(offset, into.size());
+  if (got.size() != into.size())
+    return fail(kStoreBusy, path.text(),
+                "got " + std::to_string(got.size()) + " bytes instead of " + std::to_string(into.size()));
+  std::ranges::copy(got, into.data());
+  return {};
 }
 
 Result<> CloudClient::rename(const StorePath& from, const StorePath& to, IfExists if_exists) {
@@ -92,10 +114,24 @@ Result<> CloudClient::remove_directory(const StorePath& directory) {
   if (directory.is_root()) return fail(kInvalidPath, "", "the root of a store is not removed");
   std::vector<StorePath> paths;
   TRY(list(directory, {}, [&](const ObjectInfo& object) { return paths.push_back(object.path), true; }));
+  return remove_all(paths);
+}
+
+Result<> CloudClient::remove_all(std::span<const StorePath> paths) {
+  std::vector<StorePath> single;
+  LookAhead<std::vector<StorePath>> groups(
+      traits().at_once, [&]() -> Result<std::optional<Task<std::vector<StorePath>>>> {
+        if (paths.empty()) return std::nullopt;
+        auto group = paths.first(std::min(paths.size(), kMostTogether));
+        paths = paths.subspan(group.size());
+        return Task<std::vector<StorePath>>(jobs(), [this, group] { return remove_together(group); });
+      });
+  while (auto left = TRY(groups.next())) std::ranges::move(*left, std::back_inserter(single));
+
   size_t next = 0;
   LookAhead<bool> removals(traits().at_once, [&]() -> Result<std::optional<Task<bool>>> {
-    if (next == paths.size()) return std::nullopt;
-    return Task<bool>(jobs(), [this, &path = paths[next++]]() -> Result<bool> {
+    if (next == single.size()) return std::nullopt;
+    return Task<bool>(jobs(), [this, &path = single[next++]]() -> Result<bool> {
       auto removed = remove(path);
       if (!removed && !removed.error().is(kObjectNotFound)) return std::unexpected(std::move(removed).error());
       return true;
@@ -122,7 +158,9 @@ Result<> CloudClient::each_page(const StorePath& directory, const std::string& o
     if (place.empty() && page.text("IsTruncated") == "true")
       return fail(kStoreError, directory.text(), "the listing does not say where it goes on");
     if (place.empty()) return {};
-    next = "&" + std::string(names_.continue_at) + "=" + percent_encode(place);
+    std::string following = "&" + std::string(names_.continue_at) + "=" + percent_encode(place);
+    if (following == next) return fail(kStoreError, directory.text(), "the listing goes on where it was before");
+    next = std::move(following);
   }
 }
 

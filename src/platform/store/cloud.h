@@ -56,6 +56,7 @@ class CloudClient : public StoreClient {
   Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) final;
   Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) final;
   Result<> remove(const StorePath& path) final;
+  Result<> remove_all(std::span<const StorePath> paths) final;
   Result<> remove_directory(const StorePath& path) final;
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) final;
   Result<DirectoryNames> list_directory(const StorePath& directory) final;
@@ -67,10 +68,17 @@ class CloudClient : public StoreClient {
   // One to the object at the path, or to what holds all objects.
   virtual HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const = 0;
 
+  // Removes up to kMostTogether objects with one request, and returns those that have to be removed one by one.
+  static constexpr size_t kMostTogether = 1000;
+  virtual Result<std::vector<StorePath>> remove_together(std::span<const StorePath> paths) {
+    return std::vector(paths.begin(), paths.end());
+  }
+
   // An answer that says yes, or an error about the object at `path`. `accepted` is one more status that is an answer.
   Result<HttpResponse> send(const StorePath& path, const HttpRequest& request, int accepted = 0);
 
  private:
+  Result<std::string> size_by_range(const StorePath& path);
   Result<> each_page(const StorePath& directory, const std::string& options,
                      const std::function<bool(const XmlAnswer&)>& use);
 

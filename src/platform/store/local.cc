@@ -259,6 +259,20 @@ class LocalReader final : public Reader {
   ReadableFile file_;
 };
 
+// A link that somebody else put in the place of a folder may lead to files that only this process may remove.
+Result<> check_links_above(const StorePath& path) {
+  for (const StorePath& folder : {path.parent(), path.parent().parent()}) {
+    struct stat info;
+    if (::lstat(file_name(folder).c_str(), &info) == 0 && S_ISLNK(info.st_mode) && info.st_uid != 0 &&
+        info.st_uid != ::geteuid())
+      return fail(kPermissionDenied, file_name(path),
+                  file_name(folder) +
+                      " is a link that belongs to another user; only your own and those of root are followed "
+                      "to remove files");
+  }
+  return {};
+}
+
 class LocalStore final : public StoreClient {
  public:
   explicit LocalStore(bool durable) : durable_(durable) {}
@@ -321,6 +335,7 @@ class LocalStore final : public StoreClient {
   }
 
   Result<> remove(const StorePath& path) override {
+    TRY(check_links_above(path));
     if (::unlink(file_name(path).c_str()) != 0) return std::unexpected(file_error(path, "removing", errno));
     return {};
   }

@@ -77,6 +77,10 @@ class MirrorStore final : public StoreClient {
     if (is_mirrored(path)) TRY(unless_missing(secondary_->remove(path)));
     return primary_->remove(path);
   }
+  Result<> remove_all(std::span<const StorePath> paths) override {
+    TRY(secondary_->remove_all(paths));
+    return primary_->remove_all(paths);
+  }
   Result<> remove_directory(const StorePath& path) override {
     TRY(unless_missing(secondary_->remove_directory(path)));
     return primary_->remove_directory(path);

@@ -58,5 +58,15 @@ TEST(Url, IsSplitAndNormalised) {
   EXPECT_EQ(percent_decode("%41%2fb%zz%4"), "A/b%zz%4");
 }
 
+TEST(Url, IsShownWithoutSecrets) {
+  for (auto [text, shown] : {
+           std::pair("s3://ID:SECRET@bucket/x?sig=SECRET#SECRET", "s3://bucket/x"),
+           {"s3://ID:SEC/RET@bucket/x", "s3://bucket/x"},
+           {"az://bucket/a@b", "az://bucket/a@b"},
+           {"/home/me@work/x?y", "/home/me@work/x?y"},
+       })
+    EXPECT_EQ(without_secrets(text), shown);
+}
+
 }  // namespace
 }  // namespace tamber::platform

@@ -220,6 +220,14 @@ TEST_P(Store, ListsAndRemovesDirectories) {
     EXPECT_EQ(rest, (Names{"2", "x", "top"}));
   }
 
+  // Any text may be a name, and missing objects are no failure.
+  std::vector<StorePath> many{base.child("none")};
+  for (auto name : {"a&b", "<c>", "d \"e\"", "f%20g"}) many.push_back(base.child("many").child(name));
+  for (const auto& path : std::span(many).subspan(1)) ASSERT_TRUE(store->put(path, bytes("x")));
+  auto gone = store->remove_all(many);
+  EXPECT_TRUE(gone) << gone.error().display();
+  EXPECT_EQ(all_below(*store, base.child("many")), Names{});
+
   EXPECT_EQ(all_below(*store, base.child("missing")), Names{});
   EXPECT_TRUE(store->list_directory(base.child("missing"))->objects.empty());
   auto removed = store->remove_directory(table);
@@ -237,6 +245,18 @@ TEST(MemoryStore, ListsManyObjectsInOrder) {
   int next = 0;
   EXPECT_TRUE(store->list(StorePath(), {}, [&](const auto& object) { return object.path.name() == name(next++); }));
   EXPECT_EQ(next, 2'000);
+}
+
+TEST(MemoryStore, OfAPartThatWasSentAgainTheLastCounts) {
+  auto store = make_memory_store();
+  auto old_bytes = bytes(std::string(2'000'000, 'o')), new_bytes = bytes(std::string(2'000'000, 'n'));
+  for (int round = 0; round < 10; ++round) {
+    auto upload = *store->start_upload(StorePath().child("x"));
+    for (int i = 0; i < 7; ++i) ASSERT_TRUE(upload->put_part(0, 0, old_bytes));
+    ASSERT_TRUE(upload->put_part(0, 0, new_bytes));
+    ASSERT_TRUE(upload->finish());
+    EXPECT_TRUE(store->get(StorePath().child("x"))->text() == new_bytes.text());
+  }
 }
 
 TEST(MirrorStore, KeepsACopyOfWhatThePrimaryTook) {
@@ -434,6 +454,27 @@ TEST_F(LocalStore, RemovingADirectoryDoesNotFollowLinks) {
   EXPECT_TRUE(store->remove_directory(table));
   EXPECT_EQ(files(), Names{});
   EXPECT_EQ(text_of(*store, elsewhere.path().child("precious")), "x");
+}
+
+// Who may write to a table's folder could have files removed that only this process may remove.
+TEST_F(LocalStore, RemovesNothingThroughLinksOfOthers) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give a link to somebody else";
+  auto elsewhere = *TemporaryDirectory::create();
+  auto table = directory.path().child("t");
+  ASSERT_TRUE(store->make_directory(table));
+  for (auto [file, link] : {std::pair("x", "data/x"), {"y", "data/below/y"}}) {
+    auto linked = *StorePath::parse(table.text() + "/" + link);
+    ASSERT_TRUE(store->put(elsewhere.path().child("below").child(file), bytes("x")));
+    ASSERT_TRUE(store->put(elsewhere.path().child(file), bytes("x")));
+    auto name = file_name(table.child("data"));
+    std::filesystem::create_symlink(file_name(elsewhere.path()), name);
+    EXPECT_EQ(text_of(*store, linked), "x");
+    ASSERT_EQ(::lchown(name.c_str(), 65534, 65534), 0);
+    EXPECT_TRUE(store->remove(linked).error().is(kPermissionDenied));
+    ASSERT_EQ(::lchown(name.c_str(), 0, 0), 0);
+    EXPECT_TRUE(store->remove(linked));
+    std::filesystem::remove(name);
+  }
 }
 
 TEST_F(LocalStore, ReadsWhatThePageCacheHasWithoutWaiting) {

@@ -107,6 +107,19 @@ std::string Url::text() const {
   return text;
 }
 
+std::string without_secrets(std::string_view location) {
+  if (auto url = Url::parse(location); url && url->scheme.size() > 1) {
+    url->user.clear();
+    url->query.clear();
+    url->fragment.clear();
+    return url->text();
+  }
+  // A "/" in a password, as many keys have, makes it no URL.
+  auto authority = location.find("://"), at = location.rfind('@');
+  if (authority == location.npos || at == location.npos || at < authority) return std::string(location);
+  return std::string(location.substr(0, authority + 3)) + std::string(location.substr(at + 1));
+}
+
 std::string percent_decode(std::string_view text) {
   std::string result;
   for (size_t i = 0; i < text.size(); ++i) {

@@ -22,6 +22,10 @@ struct Url {
   std::string text() const;
 };
 
+// A location as errors and logs may show it. User, password, query and fragment of a URL may be secrets: it comes
+// without them. Other texts stay as they are.
+std::string without_secrets(std::string_view location);
+
 // "%41" to "A"; a "%" without two hexadecimal digits stays.
 std::string percent_decode(std::string_view text);
 

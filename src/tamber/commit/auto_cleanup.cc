@@ -2,24 +2,13 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "platform/base/log.h"
 #include "tamber-core/duration.h"
+#include "tamber-core/number.h"
 #include "tamber/commit/cleanup.h"
 
 namespace tamber {
 namespace {
-
-Result<uint64_t> parse_interval(std::string_view text) {
-  if (text.empty()) return fail(kCleanup, "cannot parse integer from empty string");
-  if (text.starts_with('+')) text.remove_prefix(1);
-  uint64_t value = 0;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error == std::errc::result_out_of_range) return fail(kCleanup, "number too large to fit in target type");
-  if (error != std::errc() || end != text.data() + text.size()) return fail(kCleanup, "invalid digit found in string");
-  return value;
-}
 
 Result<std::optional<RemovalStats>> clean_up(const Dataset& before, const Manifest& published) {
   auto age = TRY(cleanup_due(published));
@@ -45,7 +34,7 @@ Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& publ
   if (!age)
     return fail(kCleanup, fmt::format("Error encountered while parsing {} as duration: {}", kCleanupOlderThan,
                                       age.error().message()));
-  auto every = parse_interval(interval->second);
+  auto every = parse_number<uint64_t>(interval->second);
   if (!every)
     return fail(kCleanup, fmt::format("Error encountered while parsing {} as u64: {}", kCleanupInterval,
                                       every.error().message()));

@@ -6,6 +6,7 @@
 #include "platform/base/log.h"
 #include "platform/engine/project.h"
 #include "platform/runtime/concurrent.h"
+#include "platform/store/url.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/commit.h"
@@ -328,7 +329,8 @@ Result<Dataset> commit_indexes(const Dataset& dataset, op::CreateIndex change) {
 }  // namespace
 
 Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options) {
-  log(LogLevel::Info, "tamber::index::vector::ivf", "Loading precomputed partitions from file: {}", uri);
+  log(LogLevel::Info, "tamber::index::vector::ivf", "Loading precomputed partitions from file: {}",
+      without_secrets(uri));
   Dataset table = TRY(Dataset::open(uri, options));
   auto partitions = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
   partitions->reserve(TRY(table.count_rows()));

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/base/log.h"
+#include "platform/store/url.h"
 #include "tamber-core/projection.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/commit.h"
@@ -74,12 +75,13 @@ Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOp
   if (existing) return insert(*existing, rows, options);
   if (!existing.error().is(kDatasetNotFound) && !existing.error().is(kNotFound)) return existing;
   if (options.mode != WriteMode::Create)
-    log_warning("tamber::dataset::write::insert", "No existing dataset at {}, it will be created", uri);
+    log_warning("tamber::dataset::write::insert", "No existing dataset at {}, it will be created",
+                without_secrets(uri));
   return create(uri, rows, options);
 }
 
 Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOptions& options) {
-  if (options.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.uri());
+  if (options.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.base().text());
   Schema data = TRY(Schema::from_arrow(*rows.schema()));
   TRY(validate_columns(data));
   TRY(table.manifest()->check_writable());

@@ -1,0 +1,23 @@
+// Who one is to AWS services.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "platform/base/error.h"
+
+namespace tamber::platform {
+
+struct AwsCredential {
+  std::string key_id;
+  std::string secret;
+  std::string token = {};  // of a session; empty: none
+  std::optional<std::chrono::system_clock::time_point> expires = {};
+};
+
+// Gives the credential to sign the next request with. Any thread may call it, and it may wait for a service.
+using AwsCredentials = std::function<Result<AwsCredential>()>;
+
+}  // namespace tamber::platform
