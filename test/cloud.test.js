@@ -37,15 +37,19 @@ for (const [name, start] of Object.entries(stores)) {
 
 // What every store must do, asked by the C++ tests of the stores.
 const program = path.join(__dirname, '../build/check/src/platform/store/platform-store_test');
-for (const [kind, start] of Object.entries({ S3: startS3, Azure: startAzure })) {
-  test(`${kind} does what every store does`, { skip: !fs.existsSync(program) }, async (t) => {
+for (const [kind, start, lengths] of [['S3', startS3, true], ['S3', startS3, false], ['Azure', startAzure, true]]) {
+  const name = `${kind} ${lengths ? '' : 'without Content-Length '}does what every store does`;
+  test(name, { skip: !fs.existsSync(program) }, async (t) => {
     const { proxy, bucket, key = '' } = await start(t);
+    proxy.lengths = lengths;
     const env = { ...process.env, TAMBER_TEST_STORE: kind, TAMBER_TEST_URL: `${proxy.url}${bucket}`, TAMBER_TEST_KEY: key };
     const child = spawn(program, ['--gtest_filter=All/Store.*'], { env });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data));
     const [code] = await once(child, 'exit');
     assert.strictEqual(code, 0, output);
+    // Many objects go with one request where the store has it.
+    assert.strictEqual(proxy.seen.some(({ method, url }) => method === 'POST' && url.includes('?delete')), kind === 'S3');
   });
 }
 
@@ -172,6 +176,37 @@ test('few requests follow each other', async (t) => {
   assert.ok(proxy.most > 20, `${proxy.most} partitions at once`);
 });
 
+test('half an answer is asked for again, and answers without an end are given up', async (t) => {
+  const { proxy, referee, options, uri } = await startReferee(t);
+  const impatient = [...options, ['client_max_retries', '9'], ['client_retry_timeout', '1']];
+  const database = await tamber.databaseNew(uri, impatient);
+  const rows = Array.from({ length: 100_000 }, (_, a) => ({ a }));
+  const table = await createTable(database, 't', rows);
+  let halves = 0;
+  proxy.plan = ({ headers }) => (headers.range && ++halves < 3 ? 'halve' : undefined);
+  const opened = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, impatient), 't');
+  assert.strictEqual((await search(opened, { _filter: 'a >= 0', _limit: 1e6 })).length, rows.length);
+  assert.ok(halves >= 3);
+
+  // A next page that is the same again.
+  proxy.plan = ({ url }) => url.includes('list-type')
+    ? '<ListBucketResult><IsTruncated>true</IsTruncated><NextContinuationToken>x</NextContinuationToken></ListBucketResult>'
+    : undefined;
+  await assert.rejects(tamber.databaseTableNames.call(database), /goes on where it was before/);
+  proxy.plan = () => undefined;
+  referee.plan = () => '{"Items":[],"LastEvaluatedKey":{"base_uri":{"S":"x"}}}';
+  await assert.rejects(tamber.databaseDropTable.call(database, 't'), /goes on where it was before/);
+
+  referee.plan = () => '{"Items":[{"version":{"N":"1.5"},"path":{"S":"x"}}]}';
+  await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /returned 1\.5, error: invalid digit found in string/);
+  referee.plan = () => ({ status: 400, body: '{"__type":"x#ThrottlingException"}' });
+  const began = Date.now();
+  await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /400 ThrottlingException/);
+  assert.ok(Date.now() - began < 5000);
+  referee.plan = () => undefined;
+  assert.strictEqual(await tamber.tableCountRows.call(table), rows.length);
+});
+
 test('failures of a store are clear, come in time, and hold up no other store', async (t) => {
   const { proxy, options, uri } = await startS3(t);
   const impatient = [...options, ['client_max_retries', '1'], ['client_retry_timeout', '1'], ['timeout', '1s']];
@@ -196,6 +231,11 @@ test('failures of a store are clear, come in time, and hold up no other store', 
   assert.strictEqual(await tamber.tableCountRows.call(again), 1);
   const proxied = await tamber.databaseNew(uri, [...impatient, ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
   await assert.rejects(tamber.databaseOpenTable.call(proxied, 't'), ({ message }) => !message.includes('hunter2'));
+  const place = '127.0.0.1:9000';
+  const unclear = impatient.map(([key, value]) => [key, key === 'aws_endpoint' ? place : value]);
+  await assert.rejects(tamber.databaseNew(uri, unclear), /endpoint 127.0.0.1:9000 must begin with https:/);
+  for (const secret of ['s3://me:hunter2@bucket/x#y', 'file://me:hunter2@elsewhere/x', 's3://me:hunter2@?x=hunter2'])
+    await assert.rejects(tamber.databaseNew(secret, impatient), ({ message }) => !message.includes('hunter2'));
   const nowhere = await tamber.databaseNew('s3://nowhere/x', impatient);
   await assert.rejects(createTable(nowhere, 't', [{ a: 1 }]), /NoSuchBucket/);
 
