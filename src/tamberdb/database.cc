@@ -8,7 +8,7 @@
 #include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-table/versions.h"
-#include "tamber/commit/backoff.h"
+#include "tamber/commit/retry.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -146,18 +146,15 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
                    .v2_manifest_paths = new_table_v2_manifests_,
                    .open = open_options()});
   };
-  // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or change
-  // it, or drop it.
-  auto again = [&](const Error& error) {
-    return (error.is(kDatasetAlreadyExists) && mode != WriteMode::Create) || error.is(kRetryableCommitConflict) ||
-           error.is(kDatasetNotFound);
-  };
-  Backoff backoff;
-  auto dataset = write();
-  for (int tries = 20; !dataset && again(dataset.error()) && tries; --tries) {
-    backoff.wait();
-    dataset = write();
-  }
+  auto dataset = retry_write({}, [&]() -> Result<Dataset> {
+    auto made = write();
+    // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or drop
+    // it.
+    if (!made && ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) ||
+                  made.error().is(kDatasetNotFound)))
+      return std::unexpected(made.error().as(kRetryableCommitConflict));
+    return made;
+  });
   if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
   return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_, functions_);
 }

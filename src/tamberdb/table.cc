@@ -8,7 +8,6 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
-#include "tamber/commit/backoff.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/blobs.h"
 #include "tamber/write/delete.h"
@@ -17,9 +16,6 @@
 
 namespace tamber::db {
 namespace {
-
-// A write that met another one is run again on the newest version, this often.
-constexpr int kAttempts = 20;
 
 Error many_vector_columns(const std::vector<std::string>& names) {
   return Error(kSchema, fmt::format("More than one vector columns found, please specify which column to create "
@@ -88,13 +84,6 @@ Result<Scanner> scanner(const Dataset& dataset, const SearchRequest& request) {
   return scanner;
 }
 
-// Whether something is missing because others cleaned up the version that was read.
-bool was_cleaned_up(const Dataset& dataset, const Error& error) {
-  if (!is_not_found(error)) return false;
-  auto there = dataset.store()->exists(dataset.location().path);
-  return there && !*there;
-}
-
 }  // namespace
 
 std::string_view index_type_name(std::string_view type) {
@@ -142,28 +131,24 @@ Result<Dataset> Table::writable() {
 }
 
 template <class Write>
-Result<> Table::write(Write&& write) {
+Result<> Table::write(Write&& write, const RetryLimits& limits) {
   std::lock_guard lock(writer_);
-  Dataset dataset = TRY(writable());
+  const Dataset before = TRY(writable());
   // It would fail in the end, but leave a folder that looks like a table.
-  TRY(reported(dataset.check_not_dropped()));
-  Backoff backoff;
-  for (int attempt = 1;; ++attempt) {
-    Result<Dataset> written = write(dataset);
-    if (written) {
-      install(*std::move(written), dataset);
-      return {};
-    }
-    bool retry = written.error().is(kRetryableCommitConflict) || was_cleaned_up(dataset, written.error());
-    if (!retry && !written.error().is(kCommitConflict)) return std::unexpected(database_error(written.error()));
-    if (retry && attempt < kAttempts) backoff.wait();
-    TRY(reported(dataset.check_not_dropped()));
-    // The next write through this table, too, must not start from before the other's.
-    Dataset latest = TRY(reported(dataset.latest()));
-    install(latest, dataset);
-    dataset = std::move(latest);
-    if (!retry || attempt == kAttempts) return std::unexpected(database_error(written.error()));
+  TRY(reported(before.check_not_dropped()));
+  Dataset newest = before;
+  Result<Dataset> written = write_to_newest(newest, limits, write);
+  if (written) {
+    install(*std::move(written), before);
+    return {};
   }
+  // The next write through this table must not start from before the other's.
+  const Error& error = written.error();
+  if (is_conflict(error) || error.is(kTooMuchWriteContention)) {
+    TRY(reported(newest.check_not_dropped()));
+    install(TRY(reported(newest.latest())), before);
+  }
+  return std::unexpected(database_error(error));
 }
 
 Result<> Table::optimize_indices(const OptimizeOptions& options) {
@@ -372,9 +357,12 @@ Result<uint64_t> Table::update(const std::optional<std::string>& condition,
 
 Result<> Table::merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
                              const MergeInsertOptions& options) {
-  return write([&](const Dataset& dataset) -> Result<Dataset> {
-    return TRY(tamber::merge_insert(dataset, schema, rows, options)).dataset;
-  });
+  // It is repeated below, by the options' limits.
+  return write(
+      [&](const Dataset& dataset) -> Result<Dataset> {
+        return TRY(tamber::merge_insert(dataset, schema, rows, options)).dataset;
+      },
+      {.conflicts = 0});
 }
 
 Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options) {

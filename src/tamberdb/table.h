@@ -135,7 +135,7 @@ class Table {
   template <class Read>
   std::invoke_result_t<Read, const Dataset&> read(Read&& read);
   template <class Write>
-  Result<> write(Write&& write);
+  Result<> write(Write&& write, const RetryLimits& limits = {});
   void install(Dataset dataset, const Dataset& before);
   Result<SearchRequest> with_vector(const Schema& schema, SearchRequest request) const;
   Result<BatchStreamPtr> start_search(const Dataset& current, const SearchRequest& request) const;

@@ -7,11 +7,11 @@
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/auto_cleanup.h"
-#include "tamber/commit/backoff.h"
 #include "tamber/commit/conflict.h"
 #include "tamber/commit/dictionaries.h"
 #include "tamber/commit/migrate.h"
 #include "tamber/commit/next_version.h"
+#include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
 
 namespace tamber {
@@ -287,108 +287,157 @@ Result<> check_format(const Manifest& manifest, const Transaction& transaction, 
                                          manifest.data_format.version, to_text(wanted)));
 }
 
+// One transaction on its way to be the next version: each attempt looks what others published, prepares the version on
+// top of it, and publishes that under the next number.
+class Commit {
+ public:
+  // `read`: the version that the writer saw.
+  Commit(const Dataset& read, Transaction transaction, const CommitOptions& options)
+      : options_(options),
+        newest_(read),
+        read_indices_(read.indices()),
+        rebase_(begin_rebase(std::move(transaction), *read.manifest(), options.affected_rows.has_value())) {}
+
+  // kVersionTaken when somebody else publishes the next version first.
+  Result<Dataset> attempt();
+
+ private:
+  struct Next {
+    Transaction transaction;
+    std::string transaction_file;
+    NextVersion version;
+  };
+
+  Result<std::optional<Dataset>> look();
+  Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
+  Result<Dataset> publish(Next next, std::shared_ptr<HeldDirectory> held, std::chrono::steady_clock::time_point looked);
+
+  const CommitOptions& options_;
+  Dataset newest_;  // that the next version builds on
+  const IndexList read_indices_;
+  Rebase rebase_;
+  std::string transaction_file_;  // once it is written
+  std::optional<uint64_t> blob_version_;
+  bool published_before_ = false;  // an attempt came as far as that
+  uint32_t unseen_ = 0;            // attempts since that found no newer version
+};
+
+Result<Dataset> Commit::attempt() {
+  // From here on, a table that takes the place of this one is out of reach.
+  auto folder = newest_.place()->versions.hold();
+  if (!folder && is_not_found(folder.error())) return dropped(newest_.base());
+  auto held = TRY(std::move(folder));
+  auto looked = std::chrono::steady_clock::now();
+  // Over a network, what we did travels while we learn what others did.
+  std::optional<Task<std::string>> writing;
+  if (transaction_file_.empty() && newest_.store()->traits().remote)
+    writing.emplace(jobs(), [this, place = newest_.place()] {
+      return write_transaction(*place->store, place->base, rebase_.transaction);
+    });
+  if (auto done = TRY(look())) return *std::move(done);
+  Next next = TRY(prepare(std::move(writing), held != nullptr));
+  return publish(std::move(next), std::move(held), looked);
+}
+
+// Takes in what others published since the last look. Gives the own version when it is among that: only the answer got
+// lost.
+Result<std::optional<Dataset>> Commit::look() {
+  auto changes = published_after(newest_);
+  // Over a network, the version that can't be read may be the one that this write has just made: whoever took that for
+  // a conflict would write the rows twice, or remove their files.
+  if (!changes && is_conflict(changes.error()) && published_before_ && newest_.store()->traits().remote)
+    return fail(kIo,
+                fmt::format("It is not known whether version {} has this change, for it can't be read: look before "
+                            "you repeat it.",
+                            newest_.version() + 1));
+  auto published = TRY(std::move(changes));
+  for (auto& one : published)
+    if (one.transaction->uuid == rebase_.transaction.uuid) return TRY(Dataset::load(newest_.place(), one.location));
+  for (auto one = published.rbegin(); one != published.rend(); ++one)
+    TRY(check_conflict(rebase_, *one->transaction, one->location.version));
+  if (!published.empty()) {
+    newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
+    blob_version_.reset();  // who came before may have brought blobs too
+    unseen_ = 0;
+    if (options_.check) TRY(options_.check(newest_));
+  } else if (published_before_ && ++unseen_ >= std::max(options_.attempts, 1u)) {
+    return fail(kCommitConflict, std::to_string(newest_.version()),
+                fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
+  }
+  return std::nullopt;
+}
+
+// Makes the next version out of the newest one. `writing`: the transaction's file, if it is on its way already; `held`:
+// whether the folder of versions is held.
+Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, bool held) {
+  TRY(newest_.manifest()->check_writable());
+  // The next version would be one that exists already, again and again.
+  if (newest_.version() != newest_.location().version)
+    return fail(kCorruptFile, newest_.location().path.text(),
+                fmt::format("the manifest of version {} says that it is version {}", newest_.location().version,
+                            newest_.version()));
+  if (is_detached(newest_.version() + 1))
+    return fail(kInternalError,
+                "more than 2^65 versions have been created and so regular version numbers are appearing as "
+                "'detached' versions.");
+
+  Transaction transaction = rebase_.transaction;
+  bool joins = !rebase_.deletions_to_join.empty();
+  if (joins) {
+    TRY(join_deletions(rebase_, *options_.affected_rows, newest_, transaction));
+    transaction.read_version = newest_.version();
+  }
+  if (IndexMetadata* pending = pending_record(transaction.operation))
+    TRY(join_records(read_indices_, newest_, *pending));
+  if (joins || (transaction_file_.empty() && !writing))
+    transaction_file_ = TRY(write_transaction(*newest_.store(), newest_.base(), transaction));
+  else if (writing)
+    transaction_file_ = TRY(writing->wait());
+
+  auto side = transaction.blobs ? TRY(newest_.blobs()) : std::nullopt;
+  if (held && !(TRY(has_its_files(newest_, transaction.operation)) &&
+                (!side || TRY(has_its_files(*side, *transaction.blobs)))))
+    return fail(kRetryableCommitConflict, std::to_string(newest_.version()),
+                "Files of this write were removed before it was done, as if it had broken off. Please retry.");
+
+  if (transaction.blobs && !blob_version_) blob_version_ = TRY(add_blobs(newest_, *transaction.blobs, options_));
+  NextVersion version = TRY(version_after(
+      newest_, transaction, {.storage_version = options_.storage_version, .blob_version = blob_version_}));
+  return Next{std::move(transaction), transaction_file_, std::move(version)};
+}
+
+Result<Dataset> Commit::publish(Next next, std::shared_ptr<HeldDirectory> held,
+                                std::chrono::steady_clock::time_point looked) {
+  published_before_ = true;
+  auto made = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction, next.transaction_file,
+                                  newest_.location().scheme, held.get()));
+  // In memory nobody waits, and who drops a table is in this process.
+  bool quick =
+      held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
+  held.reset();
+  if (!made) return fail(kVersionTaken, std::to_string(newest_.version() + 1));
+  if (!quick && lacks_files(newest_, *made)) {
+    TRY(newest_.place()->versions.withdraw(made->location()));
+    return dropped(newest_.base());
+  }
+  clean_up_after_commit(newest_, *made->manifest());
+  return *std::move(made);
+}
+
 }  // namespace
 
-Result<Dataset> commit(const Dataset& dataset, Transaction original, const CommitOptions& options) {
-  Backoff backoff;
-  TRY(check_format(*dataset.manifest(), original, options));
-
+Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options) {
+  TRY(check_format(*dataset.manifest(), transaction, options));
   // The version that the writer saw. Without one the handle's has to do.
-  Dataset newest = dataset;
-  if (original.read_version && original.read_version != dataset.version()) {
-    auto seen = dataset.checkout(original.read_version);
+  Dataset read = dataset;
+  if (transaction.read_version && transaction.read_version != dataset.version()) {
+    auto seen = dataset.checkout(transaction.read_version);
     if (!seen && (is_not_found(seen.error()) || seen.error().is(kDatasetNotFound)))
-      return unknown_change(original.read_version, seen.error());
-    newest = TRY(std::move(seen));
+      return unknown_change(transaction.read_version, seen.error());
+    read = TRY(std::move(seen));
   }
-  IndexList read_indices = newest.indices();
-  Rebase rebase = begin_rebase(std::move(original), *newest.manifest(), options.affected_rows.has_value());
-
-  std::string transaction_file;
-  VersionOptions version{.storage_version = options.storage_version};
-  for (uint32_t attempt = 0;; ++attempt) {
-    // From here on, a table that takes the place of this one is out of reach.
-    auto folder = newest.place()->versions.hold();
-    if (!folder && is_not_found(folder.error())) return dropped(newest.base());
-    auto held = TRY(std::move(folder));
-    auto looked = std::chrono::steady_clock::now();
-    // Over a network, what we did travels while we learn what others did.
-    std::optional<Task<std::string>> writing;
-    if (transaction_file.empty() && newest.store()->traits().remote)
-      writing.emplace(jobs(), [&rebase, place = newest.place()] {
-        return write_transaction(*place->store, place->base, rebase.transaction);
-      });
-    auto changes = published_after(newest);
-    // Over a network, the version that can't be read may be the one that this write has just made: whoever took that
-    // for a conflict would write the rows twice, or remove their files.
-    if (!changes && is_conflict(changes.error()) && attempt > 0 && newest.store()->traits().remote)
-      return fail(kIo,
-                  fmt::format("It is not known whether version {} has this change, for it can't be read: look before "
-                              "you repeat it.",
-                              newest.version() + 1));
-    auto published = TRY(std::move(changes));
-    for (auto& one : published)
-      // It was published, only the answer got lost.
-      if (one.transaction->uuid == rebase.transaction.uuid) return Dataset::load(newest.place(), one.location);
-    for (auto one = published.rbegin(); one != published.rend(); ++one)
-      TRY(check_conflict(rebase, *one->transaction, one->location.version));
-    if (!published.empty()) {
-      newest = TRY(Dataset::load(newest.place(), published.back().location));
-      if (options.check) TRY(options.check(newest));
-    }
-    if (attempt >= std::max(options.attempts, 1u))
-      return fail(kCommitConflict, std::to_string(newest.version()),
-                  fmt::format("Failed to commit the transaction after {} retries.", options.attempts));
-    TRY(newest.manifest()->check_writable());
-    // The next version would be one that exists already, again and again.
-    if (newest.version() != newest.location().version)
-      return fail(kCorruptFile, newest.location().path.text(),
-                  fmt::format("the manifest of version {} says that it is version {}", newest.location().version,
-                              newest.version()));
-    if (is_detached(newest.version() + 1))
-      return fail(kInternalError,
-                  "more than 2^65 versions have been created and so regular version numbers are appearing as "
-                  "'detached' versions.");
-
-    Transaction transaction = rebase.transaction;
-    bool joins = !rebase.deletions_to_join.empty();
-    if (joins) {
-      TRY(join_deletions(rebase, *options.affected_rows, newest, transaction));
-      transaction.read_version = newest.version();
-    }
-    if (IndexMetadata* pending = pending_record(transaction.operation))
-      TRY(join_records(read_indices, newest, *pending));
-    if (joins || (transaction_file.empty() && !writing))
-      transaction_file = TRY(write_transaction(*newest.store(), newest.base(), transaction));
-    else if (writing)
-      transaction_file = TRY(writing->wait());
-
-    auto side = transaction.blobs ? TRY(newest.blobs()) : std::nullopt;
-    if (held && !(TRY(has_its_files(newest, transaction.operation)) &&
-                  (!side || TRY(has_its_files(*side, *transaction.blobs)))))
-      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
-                  "Files of this write were removed before it was done, as if it had broken off. Please retry.");
-
-    // Who came before may have brought blobs too.
-    if (transaction.blobs && (!version.blob_version || !published.empty()))
-      version.blob_version = TRY(add_blobs(newest, *transaction.blobs, options));
-    NextVersion next = TRY(version_after(newest, transaction, version));
-    auto made = TRY(
-        publish(newest.place(), std::move(next), transaction, transaction_file, newest.location().scheme, held.get()));
-    // In memory nobody waits, and who drops a table is in this process.
-    bool quick =
-        held || !newest.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
-    held.reset();
-    if (made && !quick && lacks_files(newest, *made)) {
-      TRY(newest.place()->versions.withdraw(made->location()));
-      return dropped(newest.base());
-    }
-    if (made) {
-      clean_up_after_commit(newest, *made->manifest());
-      return *std::move(made);
-    }
-    backoff.wait();
-  }
+  Commit commit(read, std::move(transaction), options);
+  return retry_write({.conflicts = 0}, [&] { return commit.attempt(); });
 }
 
 Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction, const CommitOptions& options) {

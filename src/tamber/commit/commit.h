@@ -8,7 +8,8 @@
 namespace tamber {
 
 struct CommitOptions {
-  // How often to try when others publish first.
+  // Others may publish first as often as they like. But a store may also say that the next version exists and never show
+  // it: the write fails after so many attempts.
   uint32_t attempts = 20;
   // The addresses of the rows that a Delete or Update takes away. With them, writers that delete other rows of the same
   // fragments do not disturb each other.
@@ -21,10 +22,10 @@ struct CommitOptions {
 };
 
 // Makes the next version of a table and returns it. Many writers, here and in other processes, may do so at once: each
-// change is checked against those that were published after the version it read.
+// change is checked against those that were published after the version it read. retry.h says how they wait.
 //
 // kRetryableCommitConflict: another change came first; run the whole write again on the latest version.
-// kCommitConflict: the changes do not go together, or no attempt succeeded.
+// kCommitConflict: the changes do not go together, or the next version can't be made out.
 // After any other error the change may have been published or not, if the store can't say.
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
 

@@ -7,6 +7,7 @@
 #include "platform/runtime/concurrent.h"
 #include "tamber-encoding/v0/format.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/retry.h"
 #include "tamber/dataset/row_ids.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/fragments.h"
@@ -18,9 +19,6 @@ namespace {
 // Groups that are written at the same time. One keeps all cores at work, and takes some hundred MiB; a second one goes
 // on while the first waits for its file to be safe.
 constexpr uint64_t kAtOnce = 2;
-
-// How often to begin anew with what others left alone.
-constexpr int kAttempts = 20;
 
 struct Candidate {
   Fragment fragment;
@@ -279,25 +277,25 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
 
   // Others may have changed some of the fragments. The rows of the rest need not be written once more.
   Dataset newest = dataset;
-  Result<Dataset> made = replace(newest, groups, options.defer_index_remap);
-  for (int attempt = 1; !made && made.error().is(kRetryableCommitConflict) && attempt < kAttempts; ++attempt) {
-    newest = TRY(newest.latest());
-    if (std::ranges::any_of(groups, [&](auto& group) { return has_any(newest, group.new_fragments); })) {
-      made = newest;  // it was published, and the answer got lost
-      break;
-    }
+  auto written = write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
+    // It was published, and the answer got lost.
+    if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); })) return now;
     std::erase_if(groups, [&](auto& group) {
-      bool falls = !still_stands(newest, group);
+      bool falls = !still_stands(now, group);
       if (falls) drop(group);
       return falls;
     });
-    if (groups.empty()) break;
-    made = replace(newest, groups, options.defer_index_remap);
+    if (groups.empty()) return std::nullopt;
+    return TRY(replace(now, groups, options.defer_index_remap));
+  });
+  if (!written) {
+    if (is_conflict(written.error())) std::ranges::for_each(groups, drop);
+    return std::unexpected(std::move(written).error());
   }
-  if (!made) {
-    if (is_conflict(made.error())) std::ranges::for_each(groups, drop);
-    return std::unexpected(std::move(made).error());
-  }
+  auto made = *std::move(written);
+  if (!made)
+    return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                "Others changed all fragments that were compacted. Please retry.");
   CompactionMetrics metrics;
   for (auto& [old_fragments, new_fragments] : groups) {
     metrics.fragments_removed += old_fragments.size();

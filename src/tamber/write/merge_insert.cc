@@ -5,11 +5,9 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
-#include "platform/runtime/stop.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/v0/dictionary.h"
 #include "tamber-query/planner.h"
-#include "tamber/commit/backoff.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/find.h"
 #include "tamber/read/scan.h"
@@ -20,9 +18,6 @@
 
 namespace tamber {
 namespace {
-
-constexpr uint32_t kRetries = 10;
-constexpr auto kRetryTime = std::chrono::seconds(30);
 
 // Stands in a data file's list of fields where another file has the column's values now.
 constexpr int32_t kElsewhere = -2;
@@ -454,25 +449,14 @@ Result<MergedRows> merge_insert(const Dataset& dataset, const ArrowSchemaPtr& sc
   if (options.on.empty()) return fail(kInvalidInput, "A merge insert operation must specify at least one on key");
   if (!options.update && !options.insert && !options.remove)
     return fail(kInvalidInput, "The merge insert job is not configured to change the data in any way");
-  Backoff backoff;
-  const auto begun = std::chrono::steady_clock::now();
-  auto left = [&] { return kRetryTime - (std::chrono::steady_clock::now() - begun); };
-  Dataset current = dataset;
-  for (uint32_t attempt = 1;; ++attempt) {
-    // The first attempt may take as long as it needs.
-    UnderStop limit(attempt == 1 ? Stop::current() : Stop::within(left()));
-    auto merged = merge_once(current, *schema, rows, options);
-    if (merged) merged->attempts = attempt;
-    bool late = !merged && attempt > 1 && merged.error().is(kTimedOut);
-    if (merged || (!late && !merged.error().is(kRetryableCommitConflict))) return merged;
-    if (attempt > kRetries) return fail(kTooMuchWriteContention, fmt::format("Attempted {} retries.", kRetries));
-    if (late || left() < left().zero())
-      return fail(kTooMuchWriteContention,
-                  fmt::format("Attempted {} times, but failed on retry_timeout of {:.3f} seconds.", attempt,
-                              std::chrono::duration<float>(kRetryTime).count()));
-    backoff.wait();
-    current = TRY(current.latest());
-  }
+  uint32_t attempts = 0;
+  Dataset newest = dataset;
+  return write_to_newest(newest, options.retry, [&](const Dataset& current) -> Result<MergedRows> {
+    ++attempts;
+    auto merged = TRY(merge_once(current, *schema, rows, options));
+    merged.attempts = attempts;
+    return merged;
+  });
 }
 
 }  // namespace tamber

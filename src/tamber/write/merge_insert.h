@@ -1,7 +1,7 @@
 // Merge insert (upsert, MERGE): rows that replace those with the same key, or are added.
 #pragma once
 
-#include "tamber/dataset/dataset.h"
+#include "tamber/commit/retry.h"
 
 namespace tamber {
 
@@ -16,6 +16,8 @@ struct MergeInsertOptions {
   // Rows of the table whose key the new rows lack. The condition is over the table's columns.
   bool remove = false;
   std::optional<std::string> remove_if = {};
+  // When others change the same rows or add the same keys meanwhile, all begins again on their version.
+  RetryLimits retry = {.conflicts = 10, .time = std::chrono::seconds(30)};
 };
 
 struct MergedRows {
@@ -29,8 +31,7 @@ struct MergedRows {
 // Rows with all columns of the table replace old ones as a whole. If they have only some, their values are written
 // beside the others of the old rows, which stay where they are; then nothing can be removed.
 //
-// When others change the same rows or add the same keys meanwhile, all begins again on their version, up to ten times
-// and for about half a minute: kTooMuchWriteContention.
+// kTooMuchWriteContention when others were quicker each time.
 Result<MergedRows> merge_insert(const Dataset& dataset, const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
                                 const MergeInsertOptions& options);
 

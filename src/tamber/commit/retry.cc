@@ -1,0 +1,49 @@
+#include "tamber/commit/retry.h"
+
+#include <fmt/format.h>
+
+#include "platform/base/log.h"
+#include "platform/base/random.h"
+
+namespace tamber {
+
+bool was_cleaned_up(const Dataset& dataset, const Error& error) {
+  if (!is_not_found(error)) return false;
+  auto there = dataset.store()->exists(dataset.location().path);
+  return there && !*there;
+}
+
+Stop WriteRetry::next_limit() const {
+  return limits_.time && attempts_ > 0 ? Stop::within(*limits_.time - elapsed()) : Stop::current();
+}
+
+std::unexpected<Error> WriteRetry::out_of_time() const {
+  return fail(kTooMuchWriteContention,
+              fmt::format("Attempted {} times, but failed on retry_timeout of {:.3f} seconds.", conflicts_ + 1,
+                          std::chrono::duration<float>(*limits_.time).count()));
+}
+
+Result<> WriteRetry::wait_after(const Error& failure) {
+  if (attempts_++ == 0)
+    slot_ = std::clamp<std::chrono::nanoseconds>(elapsed(), std::chrono::milliseconds(1), std::chrono::seconds(1));
+  if (!failure.is(kVersionTaken)) {
+    bool late = limits_.time && attempts_ > 1 && failure.is(kTimedOut) && elapsed() >= *limits_.time;
+    if (late) return out_of_time();
+    if (!failure.is(kRetryableCommitConflict) || (!limits_.conflicts && !limits_.time)) return std::unexpected(failure);
+    if (conflicts_ == limits_.conflicts) {
+      log_warning("tamber::dataset::write::retry", "The last of {} conflicts: {}", conflicts_ + 1,
+          failure.display());
+      if (limits_.time) return fail(kTooMuchWriteContention, fmt::format("Attempted {} retries.", conflicts_));
+      return fail(kCommitConflict, failure.subject(),
+                  fmt::format("Failed to commit the transaction after {} retries.", conflicts_));
+    }
+    if (limits_.time && elapsed() > *limits_.time) return out_of_time();
+    ++conflicts_;
+  }
+  UnderStop limit(next_limit());
+  auto waited = pause(random_below(3) * slot_);
+  if (!waited && limits_.time && elapsed() >= *limits_.time) return out_of_time();
+  return waited;
+}
+
+}  // namespace tamber
