@@ -97,23 +97,30 @@ void RowMoves::Step::insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& 
 void RowMoves::Step::forth(RowIdTreeMap& rows) const {
   RowIdTreeMap moved;
   std::vector<uint64_t> single;
-  for (const Kept& place : kept_) {
-    auto found = rows.find(place.fragment);
-    if (!found) continue;
-    const FragmentRows& kept = *compaction_.kept.find(place.fragment);
-    if (found->is_all() || *found == kept) {
-      insert_written(place.begin, place.end, moved);
-    } else {
-      uint64_t at = place.begin;
-      kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
-        if (found->contains(offset)) single.push_back(written_at(at));
-        ++at;
-      });
+  std::vector<uint32_t> left;  // fragments that the compaction replaced
+  // Indexes have a set for each value, so this may cost no more than the set has rows.
+  for (const auto& [fragment, found] : rows.fragments()) {
+    const Kept* place = find(fragment);
+    if (!place) continue;
+    left.push_back(fragment);
+    const FragmentRows& kept = *compaction_.kept.find(fragment);
+    if (found.is_all() || found == kept) {
+      insert_written(place->begin, place->end, moved);
+      continue;
     }
-    rows.remove_fragment(place.fragment);
+    auto add = [&, fragment = fragment](uint32_t offset) {
+      if (uint64_t row = now(row_address(fragment, offset)); row != kNoRow) single.push_back(row);
+    };
+    if (found.inverted) {
+      RoaringBitmap rest = kept.rows;
+      rest -= found.rows;
+      rest.for_each(0, uint64_t(1) << 32, add);
+    } else {
+      found.rows.for_each(0, uint64_t(1) << 32, add);
+    }
   }
+  for (uint32_t fragment : left) rows.remove_fragment(fragment);
   moved |= RowIdTreeMap(single);
-  moved.remove_fragment(fragment_of(kNoRow));
   rows |= moved;
 }
 
