@@ -130,8 +130,8 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
       auto& update = std::get<op::Update>(other);
       auto& indices = std::get<op::CreateIndex>(operation).new_indices;
       for (auto& index : indices)
-        if (!index.fragment_bitmap && covers_any(index, update.fields_modified)) return Verdict::Retry;
-      prune_modified_indices(indices, update.fields_modified, update.updated_fragments);
+        if (!index.fragment_bitmap && covers_any(index, *own.schema, update.fields_modified)) return Verdict::Retry;
+      prune_modified_indices(indices, *own.schema, update.fields_modified, update.updated_fragments);
       return Verdict::Fine;
     }
 

@@ -114,7 +114,7 @@ struct Builder {
         return fail(kInvalidInput, "Fragment being replaced not found in existing fragments");
       TRY(replace_file(*fragment, file));
       // An index would answer with the values that were there.
-      prune_modified_indices(indices, {file.fields.begin(), file.fields.end()}, {*fragment});
+      prune_modified_indices(indices, *schema, {file.fields.begin(), file.fields.end()}, {*fragment});
     }
     return {};
   }
@@ -136,7 +136,7 @@ struct Builder {
     std::unordered_set<uint64_t> gone(update.removed_fragment_ids.begin(), update.removed_fragment_ids.end());
     replace_fragments(gone, update.updated_fragments);
     if (!update.fields_modified.empty())
-      prune_modified_indices(indices, update.fields_modified, update.updated_fragments);
+      prune_modified_indices(indices, *schema, update.fields_modified, update.updated_fragments);
     TRY(add_new(update.new_fragments));
     keep_relevant_indices();
     return {};
@@ -344,15 +344,19 @@ void drop_unread_files(std::vector<Fragment>& fragments, const Schema& schema) {
     });
 }
 
-bool covers_any(const IndexMetadata& index, const std::vector<uint32_t>& fields) {
-  return std::ranges::any_of(index.fields,
-                             [&](int32_t id) { return std::ranges::count(fields, static_cast<uint32_t>(id)) > 0; });
+bool covers_any(const IndexMetadata& index, const Schema& schema, const std::vector<uint32_t>& fields) {
+  return std::ranges::any_of(fields, [&](uint32_t id) {
+    auto path = schema.path_to(static_cast<int32_t>(id));
+    return std::ranges::any_of(path,
+                               [&](const Field* field) { return std::ranges::count(index.fields, field->id) > 0; });
+  });
 }
 
-void prune_modified_indices(std::vector<IndexMetadata>& indices, const std::vector<uint32_t>& fields_modified,
+void prune_modified_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
+                            const std::vector<uint32_t>& fields_modified,
                             const std::vector<Fragment>& updated_fragments) {
   for (auto& index : indices)
-    if (index.fragment_bitmap && covers_any(index, fields_modified))
+    if (index.fragment_bitmap && covers_any(index, schema, fields_modified))
       for (auto& fragment : updated_fragments) index.fragment_bitmap->remove(static_cast<uint32_t>(fragment.id));
 }
 

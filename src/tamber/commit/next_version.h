@@ -29,10 +29,12 @@ Result<RoaringBitmap> remap_fragments(const RoaringBitmap& covered, const std::v
 // Takes data files off the fragments that have no field of the schema any longer.
 void drop_unread_files(std::vector<Fragment>& fragments, const Schema& schema);
 
-// Whether an index covers one of these fields.
-bool covers_any(const IndexMetadata& index, const std::vector<uint32_t>& fields);
+// Whether an index covers one of these fields, or a list or struct around one: files of version 2.1 name only the
+// values in them.
+bool covers_any(const IndexMetadata& index, const Schema& schema, const std::vector<uint32_t>& fields);
 // Takes fragments out of the indices whose columns were rewritten in them.
-void prune_modified_indices(std::vector<IndexMetadata>& indices, const std::vector<uint32_t>& fields_modified,
+void prune_modified_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
+                            const std::vector<uint32_t>& fields_modified,
                             const std::vector<Fragment>& updated_fragments);
 
 }  // namespace tamber

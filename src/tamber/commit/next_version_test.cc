@@ -71,10 +71,13 @@ TEST(NextVersion, IndicesFollowTheirRowsAndColumns) {
       {__LINE__, CreateIndex{{}, {other}}, "i[1, 2]"},
       {__LINE__, Rewrite{compaction, {{index.uuid, renewed}}}, "i[7] other[3]"},
       {__LINE__, Update{{}, {fragment(1)}, {}, {1}}, "i[2] other[3]"},
+      {__LINE__, Update{{}, {fragment(1)}, {}, {2}}, "i[2] other[3]"},  // the items of list 1
       {__LINE__, DataReplacement{{{1, {.path = "n", .fields = {0, 1}, .version = {2, 0}}}}}, "i[2] other[3]"},
       {__LINE__, Project{schema_of({0})}, "other[3]"},
   };
   Manifest current = version_of({fragment(1), fragment(2), fragment(3)});
+  current.schema = std::make_shared<const Schema>(
+      Schema::from_arrow(*schema({field("a", int32()), field("b", list(item_field(int32())))})).value());
   for (auto& c : cases) {
     SCOPED_TRACE(fmt::format("line {}: {}", c.line, name_of(c.operation)));
     auto next = next_version({1, c.operation}, &current, {index, other}, {});

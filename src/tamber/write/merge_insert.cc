@@ -430,8 +430,9 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
     update.updated_fragments = TRY(rewrite_columns(dataset, source, std::move(replaced), files));
     for (const Fragment& fragment : update.updated_fragments)
       for (int32_t id : fragment.files.back().fields)
-        if (std::ranges::find(update.fields_modified, id) == update.fields_modified.end())
-          update.fields_modified.push_back(static_cast<uint32_t>(id));
+        for (const Field* field : dataset.schema()->path_to(id))  // files of version 2.1 don't name the lists
+          if (std::ranges::count(update.fields_modified, static_cast<uint32_t>(field->id)) == 0)
+            update.fields_modified.push_back(static_cast<uint32_t>(field->id));
   }
   auto new_rows = stream_of(source.columns.to_arrow(), TRY(copy_rows(source, copies)));
   update.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), source.columns, *new_rows, version));
