@@ -84,18 +84,17 @@ KeyTable::KeyTable(std::vector<RecordBatch> keys) : keys_(std::move(keys)) {
     first_rows_.push_back(static_cast<uint32_t>(rows));
     rows += batch.num_rows;
   }
-  next_.resize(rows, kNone);
+  previous_.resize(rows, kNone);
   slots_.resize(std::bit_ceil(std::max<size_t>(2 * rows, 2)));
   shift_ = 64 - std::countr_zero(slots_.size());
   exact_ = !keys_.empty() && keys_[0].columns.size() == 1 && is_number(*keys_[0].columns[0]->type);
-  // From the last to the first, so that each finds its followers.
-  for (size_t b = keys_.size(); b-- > 0;) {
+  for (size_t b = 0; b < keys_.size(); ++b) {
     auto [numbers, valid] = keys_of(keys_[b]);
-    for (size_t i = numbers.size(); i-- > 0;) {
+    for (size_t i = 0; i < numbers.size(); ++i) {
       if (valid.present() && !valid[i]) continue;
       Slot& slot = slots_[find_slot(numbers[i], keys_[b], i)];
       auto row = static_cast<uint32_t>(first_rows_[b] + i);
-      next_[row] = std::exchange(slot.row, row);
+      previous_[row] = std::exchange(slot.row, row);
       slot.key = numbers[i];
     }
   }
@@ -118,15 +117,15 @@ size_t KeyTable::find_slot(uint64_t key, const RecordBatch& keys, size_t row) co
 
 std::vector<KeyTable::Match> KeyTable::find(const RecordBatch& keys) const {
   std::vector<Match> matches;
-  if (next_.empty()) return matches;
+  if (previous_.empty()) return matches;
   // A table that does not fit the cache answers late, so it is asked some rows ahead.
   constexpr size_t kAhead = 16;
   auto [numbers, valid] = keys_of(keys);
   for (size_t i = 0; i < numbers.size(); ++i) {
     if (i + kAhead < numbers.size()) __builtin_prefetch(&slots_[place_of(numbers[i + kAhead])]);
     if (valid.present() && !valid[i]) continue;
-    for (uint32_t known = slots_[find_slot(numbers[i], keys, i)].row; known != kNone; known = next_[known])
-      matches.push_back({static_cast<uint32_t>(i), known});
+    uint32_t known = slots_[find_slot(numbers[i], keys, i)].row;
+    if (known != kNone) matches.push_back({static_cast<uint32_t>(i), known});
   }
   return matches;
 }

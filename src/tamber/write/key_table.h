@@ -13,18 +13,20 @@ class KeyTable {
   // Batches of nothing but the key's columns, with at most 2^32 - 1 rows together.
   explicit KeyTable(std::vector<RecordBatch> keys);
 
+  static constexpr uint32_t kNone = UINT32_MAX;
   struct Match {
     uint32_t row;    // of the batch that is looked up
-    uint32_t known;  // of this table, counted over its batches
+    uint32_t known;  // the last one of this table with the same key, counted over its batches
   };
-  // All pairs of equal keys, by `row` and then by `known`. The columns' types are those of the table.
+  // One for each row whose key is here, in their order. The columns' types are those of the table.
   std::vector<Match> find(const RecordBatch& keys) const;
+  // The one before with the same key, or kNone. Keys may repeat on both sides, so all pairs may be too many to keep.
+  uint32_t previous(uint32_t known) const { return previous_[known]; }
 
  private:
-  static constexpr uint32_t kNone = UINT32_MAX;
   struct Slot {
     uint64_t key;
-    uint32_t row = kNone;  // the first one with this key
+    uint32_t row = kNone;  // the last one with this key
   };
   size_t place_of(uint64_t key) const { return (key * 0x9E3779B97F4A7C15) >> shift_; }
   // The slot of a row's key, or the free one where it belongs.
@@ -34,8 +36,8 @@ class KeyTable {
   std::vector<uint32_t> first_rows_;  // of each batch
   bool exact_ = false;                // equal numbers in the slots are equal keys
   int shift_ = 0;
-  std::vector<Slot> slots_;     // a power of two, at most half of them taken
-  std::vector<uint32_t> next_;  // the next row with the same key
+  std::vector<Slot> slots_;  // a power of two, at most half of them taken
+  std::vector<uint32_t> previous_;
 };
 
 }  // namespace tamber

@@ -157,7 +157,8 @@ class Join {
 
   const SchemaPtr& columns() const { return columns_; }
   const KeyTable& keys() const { return keys_; }
-  bool matched(uint32_t row) const { return matched_[row]; }
+  bool matched(uint32_t row) const { return matched_[row] != 0; }
+  uint64_t num_updates() const { return num_updates_; }
 
   // A new row and the address of one that it replaces. A row that is to go has no new one.
   static constexpr uint32_t kNone = UINT32_MAX;
@@ -171,16 +172,14 @@ class Join {
     std::vector<size_t> keys(options_.on.size());
     for (size_t i = 0; i < keys.size(); ++i) keys[i] = i;
     auto matches = keys_.find(batch.project(keys));
-    for (auto match : matches) matched_[match.known].store(true, std::memory_order_relaxed);
+    for (auto match : matches) mark(match.known);
     std::vector<uint32_t> gone;
     if (options_.remove) gone = TRY(find_lost(batch, matches));
-    if (!options_.update) matches.clear();
-    if (update_if_ && !matches.empty()) matches = chosen(matches, TRY(select(*update_if_, TRY(pair(batch, matches)))));
 
     auto addresses = batch.columns.back()->as<uint64_t>();
     std::vector<uint32_t> rows;
     std::vector<uint64_t> replaced;
-    for (auto match : matches) {
+    for (auto match : TRY(find_updates(batch, matches))) {
       rows.push_back(match.known);
       replaced.push_back(addresses[match.row]);
     }
@@ -194,6 +193,45 @@ class Join {
   }
 
  private:
+  // Notes that the table has the key of a new row, the last one with it. Returns how many have it.
+  uint32_t mark(uint32_t last) {
+    if (uint32_t count = matched_[last].load(std::memory_order_relaxed)) return count;
+    uint32_t count = 1;
+    for (uint32_t row = last; (row = keys_.previous(row)) != KeyTable::kNone; ++count)
+      matched_[row].store(1, std::memory_order_relaxed);
+    matched_[last].store(count, std::memory_order_relaxed);
+    return count;
+  }
+
+  // The new rows that replace old ones as a whole, all of them; or the last one for each, where columns change in
+  // place. Frequent keys make more pairs than memory holds, so these are looked at in pieces.
+  Result<std::vector<KeyTable::Match>> find_updates(const RecordBatch& batch,
+                                                    const std::vector<KeyTable::Match>& matches) {
+    std::vector<KeyTable::Match> updates;
+    if (!options_.update) return updates;
+    if (!source_.whole && !update_if_) {
+      for (auto match : matches) num_updates_ += mark(match.known);
+      return matches;
+    }
+    constexpr size_t kPiece = 64 << 10;
+    std::vector<KeyTable::Match> piece;
+    auto finish_piece = [&]() -> Result<> {
+      if (update_if_ && !piece.empty()) piece = chosen(piece, TRY(select(*update_if_, TRY(pair(batch, piece)))));
+      num_updates_ += piece.size();
+      for (auto match : piece)
+        if (source_.whole || updates.empty() || updates.back().row != match.row) updates.push_back(match);
+      piece.clear();
+      return {};
+    };
+    for (auto match : matches)
+      for (; match.known != KeyTable::kNone; match.known = keys_.previous(match.known)) {
+        piece.push_back(match);
+        if (piece.size() == kPiece) TRY(finish_piece());
+      }
+    TRY(finish_piece());
+    return updates;
+  }
+
   // Rows that have a key which no new one has.
   Result<std::vector<uint32_t>> find_lost(const RecordBatch& batch, const std::vector<KeyTable::Match>& matches) const {
     Bitmap has_key;
@@ -202,7 +240,7 @@ class Join {
     auto match = matches.begin();
     for (uint32_t row = 0; row < batch.num_rows; ++row) {
       bool found = match != matches.end() && match->row == row;
-      while (match != matches.end() && match->row == row) ++match;
+      match += found;
       if (!found && (!has_key.present() || has_key[row])) lost.push_back(row);
     }
     if (!remove_if_ || lost.empty()) return lost;
@@ -233,7 +271,8 @@ class Join {
   const Source& source_;
   const MergeInsertOptions& options_;
   KeyTable keys_;
-  std::vector<std::atomic<bool>> matched_;  // new rows whose key the table has
+  std::vector<std::atomic<uint32_t>> matched_;  // not 0 for new rows whose key the table has
+  std::atomic<uint64_t> num_updates_ = 0;       // pairs of an old row and a new one
   SchemaPtr columns_;
   ArrowSchemaPtr pairs_;
   std::vector<size_t> source_read_;
@@ -285,7 +324,8 @@ struct Pair {
   auto operator<=>(const Pair&) const = default;
 };
 
-// A fragment with other values in some of its rows. They go into one more data file, with those that stay.
+// A fragment with other values in some of its rows, one new row for each. They go into one more data file, with those
+// that stay.
 Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& source, std::span<const Pair> pairs,
                                  NewFiles& files) {
   // The key's values are the same.
@@ -308,8 +348,6 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
     for (uint32_t i = 0; i < rows.size(); ++i) {
       rows[i] = {0, i};
       if (next == pairs.end() || next->address != addresses[i]) continue;
-      // Of several rows for one, the last.
-      while (next + 1 != pairs.end() && next[1].address == addresses[i]) ++next;
       RowOf place = source.places[next++->row];
       rows[i] = {place.array + 1, place.row};
     }
@@ -404,7 +442,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
         replaced.push_back({addresses[i], new_rows[i]});
   }
 
-  MergedRows merged{.dataset = dataset, .updated = replaced.size(), .deleted = gone.size()};
+  MergedRows merged{.dataset = dataset, .updated = join->num_updates(), .deleted = gone.size()};
   std::vector<uint32_t> copies(source.places.size());
   for (uint32_t row = 0; options.insert && row < copies.size(); ++row)
     if (!join->matched(row)) merged.inserted += copies[row] = 1;
@@ -419,7 +457,13 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
       gone.push_back(pair.address);
     }
     std::ranges::sort(gone);
-    gone.erase(std::unique(gone.begin(), gone.end()), gone.end());
+    if (auto repeated = std::ranges::unique(gone); !repeated.empty()) {
+      log_warning("tamber::dataset::write::merge_insert",
+                  "Keys repeat among the new rows, and each old row was replaced by all that have its key: {} rows "
+                  "more. Merging the same rows again will multiply them",
+                  repeated.size());
+      gone.erase(repeated.begin(), repeated.end());
+    }
     FoundRows found;
     found.add(gone);
     auto deleted = TRY(found.remove_from(dataset));

@@ -193,6 +193,48 @@ TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
   EXPECT_EQ(fragments[0].record().files[1].fields, std::vector<int32_t>{1});
 }
 
+// Of a list that was rewritten a data file of version 2.1 names the items only.
+TEST(MergeInsert, TakesRewrittenListsOutOfTheirIndex) {
+  auto columns = schema({field("id", int32()), field("tags", list(item_field(utf8()))), field("x", int32())});
+  auto some = schema({columns->fields[0], columns->fields[1]});
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto old = parse_batch(columns, R"([{"id":1,"tags":["old"]},{"id":2,"tags":["old"]}])").value();
+    Dataset table = insert("memory:///" + make_uuid_text(), *stream_of(columns, {old}), {.version = version}).value();
+    table = create_index(table, {.column = "tags", .kind = "LabelList"}).value();
+    auto rows = parse_batch(some, R"([{"id":1,"tags":["new"]}])").value();
+    table = merge_insert(table, some, {rows}, {.on = {"id"}, .update = true}).value().dataset;
+    for (auto [tag, id] : {std::pair("new", "[1]"), std::pair("old", "[2]")}) {
+      std::string filter = fmt::format("array_has_any(tags, ['{}'])", tag);
+      auto found = collect(*Scanner{.dataset = table, .columns = {{"id"}}, .filter = filter}.stream().value()).value();
+      ASSERT_EQ(found.size(), 1) << tag << to_text(version);
+      EXPECT_EQ(to_json(*found[0].columns[0]), id);
+    }
+  }
+}
+
+// All pairs of old and new rows would take gigabytes.
+TEST(MergeInsert, TakesKeysThatAllRowsHave) {
+  constexpr int kRows = 20'000;
+  Dataset table = table_of(R"([{"id":1,"x":-1,"s":"a"}])");
+  std::vector<int32_t> x(kRows);
+  for (int32_t i = 0; i < kRows; ++i) x[i] = i;
+  auto ones = make_fixed(int32(), std::vector<int32_t>(kRows, 1));
+  RecordBatch rows{some_columns(), kRows, {ones, make_fixed(int32(), x)}};
+  auto nulls = make_nulls(utf8(), kRows);
+  RecordBatch whole{table.schema()->to_arrow(), kRows, {rows.columns[0], rows.columns[1], nulls}};
+  table = insert(table, *stream_of(whole.schema, {whole}), {.mode = WriteMode::Append}).value();
+  auto none = merge_insert(table, whole.schema, {whole}, {.on = {"id"}}).value();
+  EXPECT_EQ(none.inserted + none.updated, 0u);
+  for (auto condition : {std::optional<std::string>(), std::optional<std::string>("source.x < 2")}) {
+    if (condition) rows = take(rows, std::vector<uint32_t>{0, 1, 2, 3}).value();
+    auto merged =
+        merge_insert(table, some_columns(), {rows}, {.on = {"id"}, .update = true, .update_if = condition}).value();
+    EXPECT_EQ(merged.updated, uint64_t(kRows + 1) * (condition ? 2 : kRows));
+    Scanner last{.dataset = merged.dataset, .filter = fmt::format("x = {}", condition ? 1 : kRows - 1)};
+    EXPECT_EQ(last.count().value(), kRows + 1u);
+  }
+}
+
 // Few keys are looked up in the index, which knows nothing of what happened since.
 TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
   auto columns = schema({field("id", int32()), field("x", int32())});
