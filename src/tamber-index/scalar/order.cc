@@ -215,6 +215,7 @@ size_t KeySearch::last(const KeyRanges::Range& range) const {
 
 std::optional<IndexQuery> order_query(const Expression& condition, const DataType& indexed) {
   const DataType& column = indexed.id == TypeId::Dictionary ? *indexed.value : indexed;
+  if (!column.fields.empty()) return std::nullopt;  // an index on a list knows its items, and which of these are null
   using Kind = Expression::Kind;
   auto& args = condition.args;
   if (condition.kind == Kind::IsNull)

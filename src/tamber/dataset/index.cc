@@ -62,13 +62,12 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
   auto files = TRY(folder.store->read_directory(folder.path));
   auto has = [&](std::string_view name) { return std::ranges::count(files, name) > 0; };
   const Field* field = record.fields.empty() ? nullptr : dataset.schema()->field(record.fields[0]);
+  bool lists = field && (field->type()->id == TypeId::List || field->type()->id == TypeId::LargeList);
   std::string_view name;
   if (has("index.idx"))
     name = "Vector";
-  else if (field && field->type()->id == TypeId::List)
-    name = "LabelList";
   else if (has("bitmap_page_lookup.tamber"))
-    name = "Bitmap";
+    name = lists ? "LabelList" : "Bitmap";
   else if (has("metadata.tamber") || has("invert.tamber"))
     name = "Inverted";
   else if (has("ngram_postings.tamber"))
@@ -132,10 +131,13 @@ RoaringBitmap fragment_ids(const Dataset& dataset) {
 Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments,
                             const std::shared_ptr<Counters>& counters) {
   IndexFolder folder = index_folder(dataset, record.uuid);
-  IndexPtr open = folder.cache.get<Index>("open");
+  const IndexKind* kind = kind_of(dataset, record);
+  // Another version of the table may take the same files for another kind, as old writers' records leave it open.
+  std::string key = fmt::format("open/{}", kind->name);
+  IndexPtr open = folder.cache.get<Index>(key);
   if (!open) {
-    open = TRY(kind_of(dataset, record)->open(folder));
-    folder.cache.put<Index>("open", open);
+    open = TRY(kind->open(folder));
+    folder.cache.put<Index>(key, open);
     count(counters, "indices_loaded", 1);
   }
   RowSet live = TRY(live_rows(dataset, record.uuid, fragments));

@@ -138,7 +138,7 @@ struct Random {
             return std::pair(std::to_string(value), value);
           });
     };
-    switch (below(11)) {
+    switch (below(12)) {
       case 0: return range();
       case 1:
       case 10: return integer("i", &Row::i);
@@ -166,6 +166,11 @@ struct Random {
         return {"i < plain", [](const Row& row) -> std::optional<bool> {
                   return row.i && row.plain ? std::optional(*row.i < *row.plain) : std::nullopt;
                 }};
+      case 9: {
+        bool inverted = below(2);
+        return {fmt::format("tags IS {}NULL", inverted ? "NOT " : ""),
+                [=](const Row& row) { return row.tags.has_value() == inverted; }};
+      }
       default: {
         bool all = below(2);
         std::vector<std::string> wanted = {pick({"a", "b"}), pick({"a", "c"})};
@@ -202,17 +207,16 @@ struct Random {
   }
 };
 
-const ArrowSchemaPtr& columns() {
-  static const ArrowSchemaPtr columns =
-      schema({field("id", int64()), field("i", int64()), field("f", float64()), field("s", utf8()),
-              field("b", boolean()), field("plain", int32()), field("p", struct_type({field("x", int32())})),
-              field("tags", list(item_field(utf8())))});
-  return columns;
+ArrowSchemaPtr columns(bool large_lists) {
+  return schema({field("id", int64()), field("i", int64()), field("f", float64()), field("s", utf8()),
+                 field("b", boolean()), field("plain", int32()), field("p", struct_type({field("x", int32())})),
+                 field("tags", large_lists ? large_list(item_field(utf8())) : list(item_field(utf8())))});
 }
 
 // A table, and the rows that it should have.
 struct Model {
   bool stable_row_ids = false;
+  bool large_lists = false;
   std::optional<Dataset> table;
   std::map<int64_t, Row> rows;
 
@@ -231,11 +235,12 @@ struct Model {
       floats.push_back(row.f.value_or(0));  // JSON has no NaN
       rows.emplace(row.id, std::move(row));
     }
-    RecordBatch batch = parse_batch(columns(), text + "]").value();
+    RecordBatch batch = parse_batch(columns(large_lists), text + "]").value();
     batch.columns[2] = make_fixed(float64(), std::move(floats), batch.columns[2]->validity);
-    auto stream = stream_of(columns(), {batch});
-    table =
-        (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert("memory:///table", *stream, {})).value();
+    auto stream = stream_of(batch.schema, {batch});
+    table = (table ? insert(*table, *stream, {.mode = WriteMode::Append})
+                   : insert("memory:///table", *stream, {.stable_row_ids = stable_row_ids}))
+                .value();
   }
 
   // Two records of one index, each for some fragments; the files of both have more than these.
@@ -257,9 +262,17 @@ struct Model {
     table = commit(*table, {table->version(), op::CreateIndex{{first, second}, old}}).value();
   }
 
+  // As old writers left them: without a word on what kind they are.
+  void forget_kinds() {
+    std::vector<IndexMetadata> records = *table->indices();
+    for (IndexMetadata& record : records)
+      if (record.name != kFragmentReuseIndex) record.details.reset();
+    table = commit(*table, {table->version(), op::CreateIndex{records, *table->indices()}}).value();
+  }
+
   void change(Random& random) {
     Condition where = random.condition(1);
-    switch (random.below(10)) {
+    switch (random.below(11)) {
       case 0: return add(random);
       case 1:
         table = delete_rows(*table, "(" + where.text + ") AND plain > 3").value();
@@ -272,8 +285,13 @@ struct Model {
           if (row.i && where.of(row) == true) ++*row.i;
         return;
       case 3: return split_index(random);
-      case 4: table = create_index(*table, {.column = "tags", .kind = "LabelList", .replace = true}).value(); return;
+      case 4: {
+        const char* kind = large_lists || random.below(3) ? "LabelList" : "Inverted";
+        table = create_index(*table, {.column = "tags", .kind = kind, .replace = true}).value();
+        return;
+      }
       case 5: table = optimize_indices(*table).value(); return;
+      case 10: return forget_kinds();
       case 6: {
         CompactionOptions options{.target_rows_per_fragment = 100 + random.below(300),
                                   .materialize_deletions_threshold = 0.01f,
@@ -316,7 +334,7 @@ TEST(FindRows, AgreesWithALookAtEveryRow) {
   Random random{std::mt19937(11 + testing::UnitTest::GetInstance()->random_seed())};
   int useful = 0;
   for (int round = 0; round < 10; ++round) {
-    Model model{.stable_row_ids = round % 2 == 1};
+    Model model{.stable_row_ids = round % 2 == 1, .large_lists = round % 3 == 0};
     model.add(random);
     for (int step = 0; step < 12; ++step) model.change(random);
     const Dataset& table = *model.table;
