@@ -104,14 +104,14 @@ class BTree final : public Index {
     return RowIdTreeMap(found);
   }
 
-  // Pages that begin alike count once, and the end of the last one counts as one of its own.
+  // Pages that begin alike count once, those of nulls alone don't, and the end of the last one counts as one of its
+  // own. Null is the least value, as other programs have it.
   Result<std::string> statistics() const override {
     const Array &least = *lookup_.least, &greatest = *lookup_.greatest;
-    size_t keys = 0;
-    for (size_t page = lookup_.least_nulls; page < least.length; ++page)
-      keys += page == lookup_.least_nulls || !equal_rows(least, page - 1, least, page);
-    if (size_t pages = greatest.length; lookup_.greatest_nulls < pages)
-      keys += keys == 0 || !equal_rows(least, pages - 1, greatest, pages - 1);
+    size_t pages = least.length, keys = 0;
+    for (size_t page = lookup_.greatest_nulls; page < pages; ++page)
+      keys += page == lookup_.greatest_nulls || !equal_rows(least, page - 1, least, page);
+    if (pages) keys += keys == 0 || !equal_rows(least, pages - 1, greatest, pages - 1);
     std::string none = "N/A";
     return Json{{"max", keys ? lookup_.last : none}, {"min", keys ? lookup_.first : none}, {"num_pages", keys}}.dump(
         -1, ' ', false, Json::error_handler_t::replace);
@@ -286,9 +286,9 @@ Result<IndexPtr> open_btree(const IndexFolder& folder) {
   lookup.greatest = search_keys(columns[1]);
   lookup.least_nulls = columns[0]->null_count();
   lookup.greatest_nulls = columns[1]->null_count();
-  if (lookup.greatest_nulls < num_pages) {
+  if (num_pages) {
     lookup.last = value_text(*columns[1], num_pages - 1);
-    lookup.first = lookup.least_nulls < num_pages ? value_text(*columns[0], lookup.least_nulls) : lookup.last;
+    lookup.first = value_text(*columns[0], std::min<uint64_t>(lookup.greatest_nulls, num_pages - 1));
   }
   std::array order = {SortKey{0}};
   RecordBatch bounds = {schema({field("", lookup.least->type)}), num_pages, {lookup.least}}, ends = bounds;
