@@ -39,6 +39,8 @@ struct TextQuery {
   std::optional<uint32_t> typos = {};  // that each word may have: characters inserted, left out or replaced
   uint32_t prefix = 0;                 // bytes of a word that have none
   uint64_t expansions = 50;            // tokens that the words may be meant for, all together
+  float wand_factor = 1;               // texts below so many times the worst score found may be left out
+  bool one_text = false;               // rows have one text each: of several in an index, the last is today's
 };
 using RankQuery = std::variant<VectorQuery, TextQuery>;
 

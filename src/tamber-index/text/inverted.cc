@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <mutex>
 #include <numeric>
+#include <ranges>
 #include <set>
+#include <unordered_set>
 
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
@@ -34,16 +37,20 @@ struct Ranked {
   RowSet allowed;
   uint64_t count = 0;
   bool repeats = false;
+  float wand_factor = 1;
   std::atomic<float> floor = 0;
+  std::shared_ptr<Counters> counters;
 
   struct Piece {
     size_t partition;
     uint32_t begin, end;
   };
   Result<RecordBatch> search(std::span<const Piece> pieces) {
-    BestRows best(count, floor, repeats);
+    BestRows best(count, floor, repeats, wand_factor);
+    uint64_t scored = 0;
     for (const auto& piece : pieces)
-      search_documents(partitions[piece.partition], piece.begin, piece.end, allowed.get(), best);
+      scored += search_documents(partitions[piece.partition], piece.begin, piece.end, allowed.get(), best);
+    tamber::count(counters, "index_comparisons", scored);
     std::vector<uint64_t> rows;
     std::vector<float> scores;
     for (const auto& row : best.take()) {
@@ -124,22 +131,29 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       statistics_.documents += partition->statistics().documents;
       statistics_.tokens += partition->statistics().tokens;
     }
-    std::set<uint64_t> ends;
+    std::map<uint32_t, RoaringBitmap> rows;
+    std::vector<uint32_t> offsets;
+    uint64_t documents = 0, distinct = 0;
     for (const auto& partition : partitions_) {
       auto& norms = norms_.emplace_back();
       for (uint32_t length : partition->lengths()) norms.push_back(statistics_.length_norm(length));
-      // The texts of a list lie side by side, or one partition ends and another begins with them.
-      auto rows = partition->rows();
-      repeats_ |= std::ranges::adjacent_find(rows) != rows.end();
-      if (!rows.empty()) repeats_ |= !ends.insert(rows.front()).second;
-      if (rows.size() > 1) repeats_ |= !ends.insert(rows.back()).second;
+      auto all = partition->rows();
+      documents += all.size();
+      for (size_t i = 0; i < all.size();) {
+        uint32_t fragment = fragment_of(all[i]);
+        for (offsets.clear(); i < all.size() && fragment_of(all[i]) == fragment; ++i)
+          offsets.push_back(offset_of(all[i]));
+        rows[fragment].insert(offsets);
+      }
     }
+    for (const auto& [fragment, offsets] : rows) distinct += offsets.size();
+    repeats_ = distinct < documents;
   }
 
   const std::vector<TextPartitionPtr>& partitions() const { return partitions_; }
   const TextParams& params() const { return std::get<TextParams>(info.params); }
 
-  Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext&) const override {
+  Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const override {
     const auto* text = std::get_if<TextQuery>(&query);
     if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
     auto ranked = std::make_shared<Ranked>();
@@ -148,9 +162,13 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     ranked->index = shared_from_this();
     ranked->allowed = std::move(allowed);
     ranked->count = std::min(text->count, statistics_.documents);
-    ranked->repeats = repeats_;
+    ranked->repeats = repeats_ && !text->one_text;
+    ranked->wand_factor = text->wand_factor;
+    ranked->counters = context.counters;
     if (ranking->words.empty()) return std::make_unique<RankedTasks>(ranked, std::vector<std::vector<Ranked::Piece>>());
     TRY(load(*ranked));
+    if (repeats_ && text->one_text)
+      for (size_t i = 0; i < partitions_.size(); ++i) ranked->partitions[i].rows = last_documents()[i];
     return std::make_unique<RankedTasks>(ranked, pieces(*ranked));
   }
 
@@ -222,10 +240,9 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       ranking->terms.push_back({token, documents, statistics_.rarity(std::max<uint64_t>(documents, 1))});
     }
     std::ranges::stable_sort(ranking->terms, {}, &TextRanking::Term::documents);
-    auto term_of = [&](const std::string& token) {
-      return static_cast<uint32_t>(std::ranges::find(ranking->terms, token, &TextRanking::Term::token) -
-                                   ranking->terms.begin());
-    };
+    std::unordered_map<std::string_view, uint32_t> numbers;
+    for (const auto& term : ranking->terms) numbers.emplace(term.token, static_cast<uint32_t>(numbers.size()));
+    auto term_of = [&](const std::string& token) { return numbers.at(token); };
     for (const auto& word : meant) {
       auto& terms = ranking->words.emplace_back();
       for (const auto& token : word) terms.push_back(term_of(token));
@@ -277,12 +294,21 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       matches.lists.resize(terms.size());
       matches.positions.resize(terms.size());
       matches.bounds.resize(terms.size());
+      std::vector<bool> found(terms.size());
+      size_t before = places.size();
       for (size_t term = 0; term < terms.size(); ++term)
         if (auto place = partition.tokens().find(terms[term].token)) {
           uint32_t token = partition.tokens().id(*place);
           matches.bounds[term] = partition.bound(token, statistics_, terms[term].rarity);
-          if (partition.count(token) > 0) places.push_back({i, term, token});
+          if (partition.count(token) == 0) continue;
+          places.push_back({i, term, token});
+          found[term] = true;
         }
+      // Where a word that must occur is missing, no document matches.
+      auto has = [&](const auto& word) {
+        return std::ranges::any_of(word, [&](uint32_t term) { return found[term]; });
+      };
+      if (ranked.ranking->all && !std::ranges::all_of(ranked.ranking->words, has)) places.resize(before);
     }
     auto load_one = [&](const Place& place) -> Result<> {
       const auto& partition = *partitions_[place.partition];
@@ -295,7 +321,9 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     LookAhead<bool> loads(8, [&]() -> Result<std::optional<Task<bool>>> {
       if (next == places.size()) return std::nullopt;
       const auto& place = places[next++];
-      if (partitions_[place.partition]->has_postings(place.token) && !phrase) {
+      bool known = partitions_[place.partition]->has_postings(place.token);
+      count(ranked.counters, "parts_loaded", !known);
+      if (known && !phrase) {
         TRY(load_one(place));
         return Task<bool>::ready(true);
       }
@@ -331,10 +359,26 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return pieces;
   }
 
+  // The partitions' rows, with kNoRow for documents that a later one of their row replaces: updates by some programs
+  // leave the old text in the index.
+  const std::vector<std::vector<uint64_t>>& last_documents() const {
+    std::call_once(once_, [&] {
+      std::unordered_set<uint64_t> seen;
+      for (const auto& partition : partitions_)
+        last_documents_.emplace_back(partition->rows().begin(), partition->rows().end());
+      for (auto& rows : last_documents_ | std::views::reverse)
+        for (uint64_t& row : rows | std::views::reverse)
+          if (!seen.insert(row).second) row = kNoRow;
+    });
+    return last_documents_;
+  }
+
   std::vector<TextPartitionPtr> partitions_;
   TextStatistics statistics_;
   std::vector<std::vector<float>> norms_;  // by partition and document
-  bool repeats_ = false;
+  bool repeats_ = false;                   // some row has several documents
+  mutable std::once_flag once_;
+  mutable std::vector<std::vector<uint64_t>> last_documents_;
 };
 
 // -- Building ------------------------------------------------------------------------------------------------------

@@ -302,6 +302,40 @@ TEST(Inverted, counts_a_row_of_several_texts_once) {
   EXPECT_EQ(found[1].second, 4);
 }
 
+// Some programs add the new text of a changed row, and keep the old one.
+TEST(Inverted, counts_a_row_once_whose_texts_lie_apart) {
+  Texts texts = {{1, "red"}, {0, "blue"}, {2, "car"}, {0, "red red"}, {2, "red"}};
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  struct {
+    std::string words;
+    bool one_text;
+    std::set<uint64_t> rows;
+  } cases[] = {
+      {"red blue", false, {0, 1, 2}}, {"blue", false, {0}}, {"red blue", true, {0, 1, 2}}, {"blue car", true, {}}};
+  for (auto& [words, one_text, rows] : cases) {
+    auto found = search(*index, {.words = words, .one_text = one_text}).value();
+    std::set<uint64_t> ids;
+    for (auto& [score, row] : found) ids.insert(row);
+    EXPECT_EQ(ids, rows) << words;
+    EXPECT_EQ(found.size(), rows.size()) << words;
+  }
+}
+
+TEST(Inverted, finds_a_long_text_as_a_phrase) {
+  std::string all;
+  Texts texts;
+  for (uint64_t row = 0; row < 3000; ++row) {
+    texts.emplace_back(row, fmt::format("q{}q q{}q", row % 600, row % 600 + 1));
+    if (row < 600) all += texts.back().second + " ";
+  }
+  texts[2500].second = all;
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  auto found = search(*index, {.words = all, .slop = 0}).value();
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_EQ(found[0].second, 2500);
+  EXPECT_EQ(search(*index, {.words = all + "none", .slop = 0})->size(), 0);
+}
+
 // An index as other programs write it: several partitions, tokens numbered in no order, scores without their constant
 // factor; or all in one partition, whose lists name rows.
 void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
@@ -435,8 +469,10 @@ TEST(Inverted, says_what_it_cannot_do) {
   auto index = test.build(TestIndex::rows_of({{0, "bd df"}}), {}).value();
   auto phrase = index->rank(TextQuery{.words = "bd df", .slop = 0}, nullptr, {});
   ASSERT_FALSE(phrase);
-  EXPECT_EQ(phrase.error().message(),
-            "position is not found but required for phrase queries, try recreating the index with position");
+  EXPECT_TRUE(phrase.error().is(kIo));
+  EXPECT_TRUE(phrase.error().message().contains(
+      "position is not found but required for phrase queries, try recreating the index with position"));
+  EXPECT_EQ(search(*index, {.words = "bd unknown", .slop = 0})->size(), 0);
   EXPECT_TRUE(open_inverted(TestIndex().folder).error().is(kNotFound) ||
               is_not_found(open_inverted(TestIndex().folder).error()));
 

@@ -195,7 +195,8 @@ class NGramIndex final : public Index {
     return fmt::format(R"({{"num_ngrams":{}}})", places_.size() - std::ranges::count(places_, kNoPlace));
   }
 
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext&) const override {
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+                                           const TaskContext& context) const override {
     if (query.kind != IndexQuery::Kind::Contains) return fail(kInvalidInput, "Query is not a TextQuery");
     std::vector<uint32_t> numbers;
     std::string scratch;
@@ -215,9 +216,11 @@ class NGramIndex final : public Index {
           if (next == numbers.size()) return std::nullopt;
           uint32_t number = numbers[next++];
           if (auto known = cache_.get<RowIdTreeMap>(std::to_string(number))) return Load::ready(std::move(known));
+          count(context.counters, "parts_loaded", 1);
           return Load(jobs(), [this, number] { return rows(number); });
         });
     while (auto set = TRY(loads.next())) sets.push_back(std::move(*set));
+    count(context.counters, "index_comparisons", sets.size());
     std::ranges::sort(sets, {}, [](const auto& set) { return set->size(); });
     RowIdTreeMap found = *sets[0];
     for (size_t i = 1; i < sets.size() && !found.empty(); ++i) found &= *sets[i];

@@ -99,6 +99,13 @@ TEST(NGram, finds_few_rows_more) {
   EXPECT_EQ(find(*index, "hello world"), (Rows{1}));
   EXPECT_EQ(find(*index, "unknown"), Rows());
   EXPECT_EQ(find(*index, "ello", 2), std::nullopt);
+  TaskContext context{.counters = std::make_shared<Counters>()};
+  auto query = ngram_query(*call("contains", {column("c"), literal(std::string_view("stra"))}), *utf8());
+  for (uint64_t lists : {2, 4}) {  // the second time they are known
+    ASSERT_TRUE(index->find(*query, UINT64_MAX, context));
+    EXPECT_EQ(context.counters->values(),
+              (decltype(context.counters->values()){{"index_comparisons", lists}, {"parts_loaded", 2}}));
+  }
   // Whoever has no trigram is for a scan to find.
   for (auto part : {"", "ab", "a-b-c", "\u65E5\u672C\u8A9E"}) EXPECT_EQ(find(*index, part), std::nullopt) << part;
 }

@@ -28,6 +28,7 @@ Result<std::vector<T>> numbers(const RecordBatch& batch, std::string_view name, 
 
 // The blocks of one list, checked, and copied out of the batch that they came in.
 Result<PostingList> check_list(const Array& blocks, size_t first, size_t last, uint32_t length, size_t documents) {
+  if (length == 0) return PostingList();  // whatever is stored
   if (last - first != (length + kPostingBlock - 1) / kPostingBlock || blocks.type->id != TypeId::LargeBinary)
     return damaged("posting lists");
   PostingList list{length, {}, {}};
@@ -136,9 +137,11 @@ Result<std::shared_ptr<const PostingList>> TextPartition::postings(uint32_t toke
 }
 
 Result<std::shared_ptr<const PositionList>> TextPartition::positions(uint32_t token) const {
-  if (!has_positions_)
-    return fail(kIndexError,
-                "position is not found but required for phrase queries, try recreating the index with position");
+  if (!has_positions_) {
+    auto error = fail(kIndexError,
+                      "position is not found but required for phrase queries, try recreating the index with position");
+    return fail(kIo, error.error().display());
+  }
   return cache_.get_or_load<PositionList>(std::to_string(token), [&] { return read_positions(token); });
 }
 

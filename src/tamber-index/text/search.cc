@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "tamber-core/row_id_index.h"
+
 namespace tamber {
 namespace {
 
@@ -126,22 +128,27 @@ class Search {
     cursors_.reserve(ranking_.terms.size());
     for (size_t i = 0; i < ranking_.terms.size(); ++i) cursors_.emplace_back(matches.lists[i].get(), matches.bounds[i]);
     found_.resize(cursors_.size());
-    if (!ranking_.phrase.empty()) postings_.resize(cursors_.size() * kWindow);
+    if (ranking_.phrase.empty()) return;
+    // Of each word in a phrase it is kept which posting a document is. Long phrases take smaller windows.
+    constexpr size_t kMostPostings = 1 << 20;
+    width_ = std::clamp<size_t>(std::bit_floor(kMostPostings / std::max<size_t>(cursors_.size(), 1)), 64, kWindow);
+    postings_.resize(cursors_.size() * width_);
   }
 
-  void run(uint32_t begin, uint32_t end) {
+  uint64_t run(uint32_t begin, uint32_t end) {
     for (uint64_t at = begin; at < end;) {
       for (auto& cursor : cursors_) cursor.skip_to(static_cast<uint32_t>(at));
       at = next_document();
-      if (at >= end) return;
+      if (at >= end) break;
       window_ = static_cast<uint32_t>(at);
-      uint32_t window_end = std::min<uint64_t>(at + kWindow, end);
+      uint32_t window_end = std::min<uint64_t>(at + width_, end);
       if (promising(window_end)) {
         score(window_end);
         offer();
       }
       at = window_end;
     }
+    return scored_;
   }
 
  private:
@@ -166,7 +173,7 @@ class Search {
   }
 
   void score(uint32_t end) {
-    for (auto& bits : found_) bits.fill(0);
+    for (auto& bits : found_) std::fill_n(bits.begin(), width_ / 64, 0);
     alive_.fill(~uint64_t(0));
     for (uint32_t term = 0; term < cursors_.size(); ++term) {
       auto wanted = [&](uint32_t from, uint64_t to) {
@@ -200,11 +207,11 @@ class Search {
     }
     if (!ranking_.phrase.empty())
       for (size_t i = 0; i < documents.size(); ++i)
-        postings_[term * kWindow + documents[i] - window_] = static_cast<uint32_t>(posting + i);
+        postings_[term * width_ + documents[i] - window_] = static_cast<uint32_t>(posting + i);
   }
 
   void keep_only(const std::vector<uint32_t>& word) {
-    for (size_t i = 0; i < alive_.size(); ++i) {
+    for (size_t i = 0; i < width_ / 64; ++i) {
       uint64_t any = 0;
       for (uint32_t term : word) any |= found_[term][i];
       alive_[i] &= any;
@@ -212,18 +219,19 @@ class Search {
   }
 
   void offer() {
-    for (size_t i = 0; i < alive_.size(); ++i) {
+    for (size_t i = 0; i < width_ / 64; ++i) {
       uint64_t scored = 0;
       for (const auto& bits : found_) scored |= bits[i];
       if (!scored) continue;
+      scored_ += std::popcount(scored & alive_[i]);
       float floor = best_.floor();
       for (uint64_t bits = scored & alive_[i]; bits; bits &= bits - 1) {
         uint32_t at = i * 64 + std::countr_zero(bits);
         if (scores_[at] < floor || !(scores_[at] > 0)) continue;
         uint64_t row = matches_.rows[window_ + at];
-        if (allowed_ && !allowed_->contains(row)) continue;
+        if (row == kNoRow || (allowed_ && !allowed_->contains(row))) continue;
         if (!ranking_.phrase.empty() && !phrase_.matches([&](uint32_t term) {
-              return matches_.positions[term]->of(postings_[term * kWindow + at]);
+              return matches_.positions[term]->of(postings_[term * width_ + at]);
             }))
           continue;
         best_.offer({row, scores_[at]});
@@ -239,7 +247,9 @@ class Search {
   BestRows& best_;
   PhraseMatcher phrase_;
   std::vector<Cursor> cursors_;
-  uint32_t window_ = 0;  // its first document
+  uint32_t window_ = 0;     // its first document
+  size_t width_ = kWindow;  // how many it has
+  uint64_t scored_ = 0;     // documents so far
   std::array<float, kWindow> scores_ = {};
   std::vector<Bits> found_;         // by term
   std::vector<uint32_t> postings_;  // by term and document, for phrases: which posting it is
@@ -268,15 +278,15 @@ void BestRows::offer(Row row) {
     if (rows_.size() < count_) return;
     std::make_heap(rows_.begin(), rows_.end());
   }
-  floor_ = rows_.front().score;
+  floor_ = rows_.front().score * wand_factor_;
   for (float known = shared_floor_; known < floor_ && !shared_floor_.compare_exchange_weak(known, floor_);) {
   }
 }
 
-void search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
-                      BestRows& best) {
+uint64_t search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
+                          BestRows& best) {
   // Too large for the stacks of some threads.
-  std::make_unique<Search>(matches, allowed, best)->run(begin, end);
+  return std::make_unique<Search>(matches, allowed, best)->run(begin, end);
 }
 
 }  // namespace tamber

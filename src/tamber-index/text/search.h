@@ -50,9 +50,10 @@ class BestRows {
     bool operator<(const Row& other) const { return score != other.score ? score > other.score : id < other.id; }
   };
 
-  // With `repeats` a row may be offered several times, and counts once.
-  BestRows(uint64_t count, std::atomic<float>& floor, bool repeats)
-      : count_(count), shared_floor_(floor), repeats_(repeats) {}
+  // With `repeats` a row may be offered several times, and counts once. The floor is the worst score times
+  // `wand_factor`.
+  BestRows(uint64_t count, std::atomic<float>& floor, bool repeats, float wand_factor)
+      : count_(count), shared_floor_(floor), repeats_(repeats), wand_factor_(wand_factor) {}
 
   float floor() const { return std::max(floor_, shared_floor_.load(std::memory_order_relaxed)); }
   void offer(Row row);
@@ -64,6 +65,7 @@ class BestRows {
   std::atomic<float>& shared_floor_;
   float floor_ = 0;
   bool repeats_;
+  float wand_factor_;
   std::vector<Row> rows_;  // once full, a heap with the worst in front
   std::unordered_map<uint64_t, float> scores_;
 };
@@ -78,8 +80,9 @@ struct TextMatches {
   std::vector<float> bounds;  // by term: what its blocks' highest scores are to be multiplied with
 };
 
-// Offers the documents in [begin, end) that match, as far as they may be among the best. Null allows all rows.
-void search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
-                      BestRows& best);
+// Offers the documents in [begin, end) that match, as far as they may be among the best. Null allows all rows. Returns
+// how many documents were scored.
+uint64_t search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
+                          BestRows& best);
 
 }  // namespace tamber

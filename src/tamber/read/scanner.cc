@@ -340,7 +340,8 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 // Source: the rows whose texts match, the best first.
 Result<PlanNodePtr> Scanner::search_text(const Outline& outline) const {
   if (nearest) return fail(kInvalidInput, "Cannot have both nearest and full text search");
-  PlanNodePtr rows = TRY(search_texts(dataset, *text, outline.first_rows(), outline.among.expression, fragments));
+  auto count = text_limit ? text_limit : outline.first_rows();
+  PlanNodePtr rows = TRY(search_texts(dataset, *text, count, outline.among.expression, fragments, wand_factor));
   if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;

@@ -57,6 +57,8 @@ struct Scanner {
   std::optional<NearestQuery> nearest = {};
   // Or the rows whose texts match, the best first, with a column _score. Needs a full-text index.
   std::optional<FtsQuery> text = {};
+  std::optional<uint64_t> text_limit = {};  // rows that are found before the filter, if not `limit` and `offset`
+  float wand_factor = 1;                    // above 1 a text search is faster, and may miss some of the best rows
   bool filter_first = false;
   std::vector<Ordering> ordering = {};
   uint64_t offset = 0;

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <unordered_map>
+#include <algorithm>
 
 #include "platform/engine/project.h"
 #include "platform/engine/sort.h"
@@ -16,7 +16,34 @@ namespace {
 
 constexpr std::string_view kNoColumn = "the column must be specified in the query";
 
-using Scores = std::unordered_map<uint64_t, float>;
+struct ScoredRow {
+  uint64_t row;
+  float score;
+};
+using Scores = std::vector<ScoredRow>;  // by row, each once
+
+// Merge join of two searches. Rows that only one has stay where that is wanted; sum(left, right) scores the others.
+template <class Sum>
+Scores merge(const Scores& left, const Scores& right, bool keep_left, bool keep_right, Sum&& sum) {
+  Scores result;
+  result.reserve(keep_right ? left.size() + right.size() : left.size());
+  auto a = left.begin(), b = right.begin();
+  while (a != left.end() && b != right.end()) {
+    if (a->row == b->row) {
+      result.push_back({a->row, sum(a->score, b->score)});
+      ++a, ++b;
+    } else if (a->row < b->row) {
+      if (keep_left) result.push_back(*a);
+      ++a;
+    } else {
+      if (keep_right) result.push_back(*b);
+      ++b;
+    }
+  }
+  if (keep_left) result.insert(result.end(), a, left.end());
+  if (keep_right) result.insert(result.end(), b, right.end());
+  return result;
+}
 
 const ArrowSchemaPtr& found_schema() {
   static const auto* made = new ArrowSchemaPtr(schema({row_address_field(), score_field()}));
@@ -37,7 +64,7 @@ Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr
 // Puts the results of several searches together, row by row.
 class CombineNode final : public PlanNode {
  public:
-  using Combine = std::function<void(std::span<Scores> found, Scores& result)>;
+  using Combine = std::function<Scores(std::span<Scores> found)>;
   CombineNode(std::string text, std::vector<PlanNodePtr> inputs, std::optional<uint64_t> limit, Combine combine)
       : text_(std::move(text)), inputs_(std::move(inputs)), limit_(limit), combine_(std::move(combine)) {}
 
@@ -54,17 +81,21 @@ class CombineNode final : public PlanNode {
         for (const auto& input : inputs) {
           auto& scores = found.emplace_back();
           auto stream = TRY(input->execute(context));
-          while (auto batch = TRY(stream->next()))
-            for (size_t i = 0; i < batch->num_rows; ++i)
-              scores[batch->column<uint64_t>(0)[i]] = batch->column<float>(1)[i];
+          while (auto batch = TRY(stream->next())) {
+            auto rows = batch->column<uint64_t>(0);
+            auto values = batch->column<float>(1);
+            for (size_t i = 0; i < batch->num_rows; ++i) scores.push_back({rows[i], values[i]});
+          }
+          if (!std::ranges::is_sorted(scores, {}, &ScoredRow::row)) std::ranges::sort(scores, {}, &ScoredRow::row);
         }
-        Scores result;
-        combine(found, result);
-        std::vector<std::pair<uint64_t, float>> rows(result.begin(), result.end());
-        std::ranges::sort(rows, [](const auto& left, const auto& right) {
-          return left.second != right.second ? left.second > right.second : left.first < right.first;
-        });
-        if (limit && *limit < rows.size()) rows.resize(*limit);
+        Scores rows = combine(found);
+        if (limit) {
+          size_t count = std::min<uint64_t>(*limit, rows.size());
+          std::ranges::partial_sort(rows, rows.begin() + count, [](const ScoredRow& left, const ScoredRow& right) {
+            return left.score != right.score ? left.score > right.score : left.row < right.row;
+          });
+          rows.resize(count);
+        }
         std::vector<uint64_t> addresses;
         std::vector<float> scores;
         for (auto [address, score] : rows) {
@@ -96,11 +127,13 @@ class CombineNode final : public PlanNode {
   Combine combine_;
 };
 
-// Finds the indexes once, and plans each node of a query.
+// Finds the indexes once, and plans each node of a query. With a limit it gives so many rows, the best first; without
+// one all of them in any order, for the parts of other queries.
 class TextPlanner {
  public:
-  TextPlanner(const Dataset& dataset, ExpressionPtr filter, FragmentList fragments)
+  TextPlanner(const Dataset& dataset, float wand_factor, ExpressionPtr filter, FragmentList fragments)
       : dataset_(dataset),
+        wand_factor_(wand_factor),
         filter_(std::move(filter)),
         fragments_(fragments ? std::move(fragments) : dataset.manifest()->fragments),
         restricted_(fragments_ != dataset.manifest()->fragments) {}
@@ -131,11 +164,9 @@ class TextPlanner {
     inputs.push_back(TRY(plan(*query.positive, std::nullopt)));
     inputs.push_back(TRY(plan(*query.negative, std::nullopt)));
     return combine(fmt::format("BoostQuery: negative_boost={}", query.negative_boost), std::move(inputs), limit,
-                   [boost = query.negative_boost](std::span<Scores> found, Scores& result) {
-                     result = std::move(found[0]);
-                     for (auto [row, score] : found[1])
-                       if (auto positive = result.find(row); positive != result.end())
-                         positive->second -= boost * score;
+                   [boost = query.negative_boost](std::span<Scores> found) {
+                     return merge(found[0], found[1], true, false,
+                                  [&](float positive, float negative) { return positive - boost * negative; });
                    });
   }
 
@@ -143,12 +174,11 @@ class TextPlanner {
     if (query.match_queries.empty()) return fail(kInvalidInput, "Cannot create MultiMatchQuery with no columns");
     std::vector<PlanNodePtr> inputs;
     for (const auto& match : query.match_queries) inputs.push_back(TRY(plan(match, limit)));
-    return combine("MultiMatchQuery", std::move(inputs), limit, [](std::span<Scores> found, Scores& result) {
-      for (const auto& scores : found)
-        for (auto [row, score] : scores) {
-          auto [best, is_new] = result.try_emplace(row, score);
-          if (!is_new) best->second = std::max(best->second, score);
-        }
+    return combine("MultiMatchQuery", std::move(inputs), limit, [](std::span<Scores> found) {
+      Scores result = std::move(found[0]);
+      for (const Scores& scores : found.subspan(1))
+        result = merge(result, scores, true, true, [](float left, float right) { return std::max(left, right); });
+      return result;
     });
   }
 
@@ -158,29 +188,20 @@ class TextPlanner {
       for (const auto& node : *part) inputs.push_back(TRY(plan(node, std::nullopt)));
     if (query.must.empty() && query.should.empty())
       return fail(kInvalidInput, "boolean query must have at least one should/must query");
-    auto merge = [must = query.must.size(), should = query.should.size()](std::span<Scores> found, Scores& result) {
-      for (size_t i = 0; i < must; ++i) {
-        if (i == 0) {
-          result = std::move(found[0]);
-          continue;
-        }
-        Scores both;
-        for (auto [row, score] : result)
-          if (auto other = found[i].find(row); other != found[i].end()) both.emplace(row, score + other->second);
-        result = std::move(both);
+    auto put_together = [must = query.must.size(), should = query.should.size()](std::span<Scores> found) {
+      Scores result = std::move(found[0]);
+      for (size_t i = 1; i < must + should; ++i)
+        result = merge(result, found[i], i >= must, must == 0, std::plus<float>());
+      for (const Scores& excluded : found.subspan(must + should)) {
+        Scores left;
+        std::ranges::set_difference(result, excluded, std::back_inserter(left), {}, &ScoredRow::row, &ScoredRow::row);
+        result = std::move(left);
       }
-      for (const auto& scores : found.subspan(must, should))
-        for (auto [row, score] : scores)
-          if (auto known = result.find(row); known != result.end())
-            known->second += score;
-          else if (must == 0)
-            result.emplace(row, score);
-      for (const auto& scores : found.subspan(must + should))
-        for (const auto& row : scores) result.erase(row.first);
+      return result;
     };
     return combine(fmt::format("BooleanQuery: must={}, should={}, must_not={}", query.must.size(), query.should.size(),
                                query.must_not.size()),
-                   std::move(inputs), limit, std::move(merge));
+                   std::move(inputs), limit, std::move(put_together));
   }
 
   static PlanNodePtr combine(std::string text, std::vector<PlanNodePtr> inputs, std::optional<uint64_t> limit,
@@ -195,6 +216,8 @@ class TextPlanner {
     auto index = TRY(find_text_index(dataset_, *column));
     if (!index) return fail(kInvalidInput, fmt::format("Column {} has no inverted index", *column));
     query.count = limit.value_or(UINT64_MAX);
+    query.wand_factor = wand_factor_;
+    query.one_text = is_text(dataset_.schema()->field(*column)->type_id());
 
     auto covered = std::make_shared<std::vector<Fragment>>(), missing = std::make_shared<std::vector<Fragment>>();
     for (const Fragment& fragment : *fragments_)
@@ -219,7 +242,8 @@ class TextPlanner {
       sources.push_back(
           TRY(select(std::move(rows), {{address, kRowAddress}, {platform::column(std::string(kScore)), kScore}})));
     }
-    return best_first(unite_rows(std::move(sources)), limit);
+    PlanNodePtr rows = unite_rows(std::move(sources));
+    return limit ? best_first(std::move(rows), *limit < UINT64_MAX ? limit : std::nullopt) : rows;
   }
 
   Result<PlanNodePtr> scan(ScanOptions options) const {
@@ -227,6 +251,7 @@ class TextPlanner {
   }
 
   const Dataset& dataset_;
+  float wand_factor_;
   ExpressionPtr filter_;
   FragmentList fragments_;
   bool restricted_;
@@ -332,7 +357,7 @@ Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::s
 }
 
 Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, std::optional<uint64_t> limit,
-                                 const ExpressionPtr& filter, const FragmentList& fragments) {
+                                 const ExpressionPtr& filter, const FragmentList& fragments, float wand_factor) {
   std::vector<std::string> columns;
   if (has_missing_column(query))
     for (const Field& field : dataset.schema()->fields) {
@@ -341,7 +366,8 @@ Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, 
                    ((type->id == TypeId::List || type->id == TypeId::LargeList) && is_text(type->item()->type->id));
       if (texts && TRY(find_text_index(dataset, field.name))) columns.push_back(field.name);
     }
-  return TextPlanner(dataset, filter, fragments).plan(TRY(fill_columns(query, columns)), limit);
+  return TextPlanner(dataset, wand_factor, filter, fragments)
+      .plan(TRY(fill_columns(query, columns)), limit.value_or(UINT64_MAX));
 }
 
 }  // namespace tamber

@@ -62,8 +62,10 @@ const ArrowFieldPtr& score_field();
 Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::string_view column);
 
 // The rows whose texts match, the best first: _rowaddr and _score. Scores are those of BM25, whether or not an index
-// has the rows yet. A filter, which may be null, decides beforehand which rows are searched.
+// has the rows yet. A filter, which may be null, decides beforehand which rows are searched. See TextQuery for the
+// last.
 Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, std::optional<uint64_t> limit,
-                                 const ExpressionPtr& filter = {}, const FragmentList& fragments = {});
+                                 const ExpressionPtr& filter = {}, const FragmentList& fragments = {},
+                                 float wand_factor = 1);
 
 }  // namespace tamber
