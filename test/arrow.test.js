@@ -3,11 +3,13 @@
 // Whatever apache-arrow writes, tables take; and what they give, it reads.
 
 const assert = require('node:assert/strict');
+const fs = require('node:fs');
+const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
 const lz4 = require('lz4js');
 const zstd = require('@bokuweb/zstd-wasm');
-const { connect, createTable, plain, random, search, tamber } = require('./support');
+const { connect, createTable, plain, random, search, tamber, temporaryDirectory } = require('./support');
 
 const file = (table, options) => Buffer.from(arrow.RecordBatchFileWriter.writeAll(table, options).toUint8Array(true));
 const read = async (table) => arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, false));
@@ -135,14 +137,47 @@ test('a column takes more values than its keys can count', async (t) => {
   await check();
 });
 
-test('rows without columns', async (t) => {
+// They take no bytes, so a small file could bring billions of them.
+test('rows without columns are refused, no rows are not', async (t) => {
   const database = await connect(t);
-  const nothing = new arrow.Schema([]);
-  const rows = new arrow.Table([new arrow.RecordBatch(nothing, arrow.makeData({ type: new arrow.Struct([]), length: 2 }))]);
+  const bare = (length) => new arrow.Table([new arrow.RecordBatch(new arrow.Schema([]), arrow.makeData({ type: new arrow.Struct([]), length }))]);
   const table = await createTable(database, 't', [{ id: 1 }]);
-  await tamber.tableAdd.call(table, file(rows), 'append');
-  assert.deepEqual(await search(table), [{ id: 1 }, { id: null }, { id: null }]);
-  assert.equal(await tamber.tableCountRows.call(await createTable(database, 'bare', rows)), 2);
+  await assert.rejects(tamber.tableAdd.call(table, file(bare(2)), 'append'), /rows without any column cannot be added/);
+  await assert.rejects(createTable(database, 'bare', bare(2)), /rows without any column cannot be added/);
+  await tamber.tableAdd.call(table, file(bare(0)), 'append');
+  assert.deepEqual(await search(table), [{ id: 1 }]);
+});
+
+// apache-arrow sends all texts of a column under one dictionary.
+test('neither answers nor files tell of other rows', async (t) => {
+  const directory = temporaryDirectory(t);
+  for (const version of ['2.0', '2.1']) {
+    const database = await tamber.databaseNew(directory, [['new_table_data_storage_version', version]]);
+    const words = () => new arrow.Dictionary(new arrow.Utf8(), new arrow.Int32());
+    const ids = Array.from({ length: 3000 }, (_, id) => id), others = new arrow.Struct([item(list(words()))]);
+    const people = new arrow.Table({
+      id: vector(new arrow.Int32(), ids),
+      mail: vector(words(), ids.map((id) => `p${id}@example.org`)),
+      others: vector(others, ids.map((id) => ({ item: [`q${id}@example.org`] }))),
+    });
+    const table = await createTable(database, `t${version[2]}`, people);
+    const told = async (query) => {
+      const result = await tamber.tableSearch.call(table, { _prefilter: true, ...query }, false);
+      return result.toString('latin1').match(/[pq]\d+@example.org/g);
+    };
+    assert.deepEqual(await told({ _filter: 'id = 7' }), ['p7@example.org', 'q7@example.org']);
+    assert.equal((await told({})).length, 6000);
+
+    await tamber.tableDelete.call(table, 'id % 3 = 1');
+    await tamber.tableCompactFiles.call(table, { materializeDeletions: true, materializeDeletionsThreshold: 0 });
+    await tamber.tableCleanupOldVersions.call(table, 0);
+    const stored = fs.readdirSync(directory, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && entry.name.endsWith('.tamber'))
+      .map((entry) => fs.readFileSync(path.join(entry.parentPath ?? entry.path, entry.name), 'latin1')).join();
+    assert.doesNotMatch(stored, /[pq]1@example.org/);
+    if (version === '2.0') assert.match(stored, /p2@example.org/);
+    await tamber.databaseDropTable.call(database, `t${version[2]}`);
+  }
 });
 
 // A type by chance, up to two levels deep, and how to make a value of it.

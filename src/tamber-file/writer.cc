@@ -5,6 +5,7 @@
 #include <atomic>
 #include <deque>
 
+#include "platform/arrow/dictionaries.h"
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/concurrent.h"
@@ -120,7 +121,12 @@ struct FrameV2 final : FileWriter::Frame {
     return {};
   }
 
-  Result<> write(std::span<const ArrayPtr> fields, size_t) override { return columns->write(fields, add_pages()); }
+  // What was deleted from a table must not live on in the dictionary that its rows shared.
+  Result<> write(std::span<const ArrayPtr> fields, size_t) override {
+    std::vector<ArrayPtr> compact;
+    for (const ArrayPtr& field : fields) compact.push_back(TRY(compact_dictionaries({field}))[0]);
+    return columns->write(compact, add_pages());
+  }
 
   Result<uint32_t> add_global_buffer(const Buffer& bytes) override {
     global_buffers.emplace_back(TRY(add_bytes()(bytes)), bytes.size());

@@ -81,6 +81,26 @@ TEST(Ipc, DifferingDictionariesAreJoinedInFilesAndReplacedInStreams) {
   EXPECT_EQ(at, bytes.size());
 }
 
+// What a table's rows share, an answer has only as far as its own rows need it.
+TEST(Ipc, FilesTellNothingOfOtherRows) {
+  auto words = dictionary_column({"alice", "bob", "carol", "dave", "erin"}, {0, 1, 2, 3, 4});
+  auto without_carol = with_validity(*words, parse_array(int8(), "[1, 1, null, 1, 1]").value()->validity);
+  auto in_lists = make_list(list(item_field(words->type)), 5, Buffer::adopt(std::vector{0, 1, 2, 2, 4, 5}), words);
+  auto in_structs = make_struct(struct_type({field("word", words->type)}), 5, {without_carol});
+  std::vector<ArrayPtr> columns = {without_carol, in_lists, in_structs};
+  auto all = schema({field("a", columns[0]->type), field("b", columns[1]->type), field("c", columns[2]->type)});
+  RecordBatch rows{all, 5, columns};
+  std::vector<RecordBatch> chosen = {rows.slice(1, 2), rows.slice(3, 0), rows.slice(1, 1)};
+  Buffer file = write_ipc_file(all, chosen).value();
+  for (auto name : {"alice", "carol", "dave", "erin"}) EXPECT_FALSE(file.text().contains(name)) << name;
+  // The batches share it.
+  size_t times = 0;
+  for (size_t at = 0; (at = file.text().find("bob", at)) != std::string_view::npos; ++at) ++times;
+  EXPECT_EQ(times, columns.size());
+  auto read = read_ipc_file(file).value();
+  for (size_t i = 0; i < chosen.size(); ++i) EXPECT_TRUE(equal(read.batches[i], chosen[i]));
+}
+
 TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   Buffer file = write_ipc_file(sample().schema, {{sample()}}).value();
   auto refusal = [](std::string bytes) { return read_ipc_file(Buffer::copy_of(bytes)).error().display(); };

@@ -3,6 +3,7 @@
 
 #include "platform/arrow/appender.h"
 #include "platform/arrow/compute.h"
+#include "platform/arrow/dictionaries.h"
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/ipc_schema.h"
 #include "platform/runtime/parallel.h"
@@ -213,22 +214,25 @@ TypePtr with_wide_keys(const TypePtr& type) {
   return wide;
 }
 
-// The file format has one dictionary for each field: columns whose batches bring several are joined and cut again.
+// The file format has one dictionary for each field: columns whose batches bring several are joined and cut again. Only
+// the values that rows use are written.
 Result<> unify_dictionaries(ArrowSchemaPtr& schema, std::vector<RecordBatch>& batches) {
   IpcSchema numbered = number_dictionaries(schema);
   std::vector<ArrowFieldPtr> fields = schema->fields;
   for (size_t i = 0; i < fields.size(); ++i) {
     if (!has_dictionary(numbered.fields[i])) continue;
+    std::vector<ArrayPtr> parts;
+    for (const auto& batch : batches) parts.push_back(batch.columns[i]);
+    parts = TRY(compact_dictionaries(std::move(parts)));
+    for (size_t j = 0; j < parts.size(); ++j) batches[j].columns[i] = parts[j];
     Dictionaries first;
-    collect_dictionaries(numbered.fields[i], *batches[0].columns[i], first);
-    bool same = std::ranges::all_of(batches, [&](const RecordBatch& batch) {
+    collect_dictionaries(numbered.fields[i], *parts[0], first);
+    bool same = std::ranges::all_of(parts, [&](const ArrayPtr& part) {
       Dictionaries own;
-      collect_dictionaries(numbered.fields[i], *batch.columns[i], own);
+      collect_dictionaries(numbered.fields[i], *part, own);
       return own == first;
     });
     if (same) continue;
-    std::vector<ArrayPtr> parts;
-    for (const auto& batch : batches) parts.push_back(batch.columns[i]);
     auto joined = concat(parts);
     // Each batch's values fit the column's keys, but not those of all: better wider keys than no rows.
     if (!joined && joined.error().is(kKeyOverflow)) {
@@ -255,12 +259,8 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
   for (const auto& batch : batches)
     if (batch.columns.size() != schema->fields.size()) return fail(kInvalidArgument, "a batch does not fit its schema");
   ArrowSchemaPtr written = schema;
-  std::vector<RecordBatch> unified;
-  if (batches.size() > 1) {
-    unified.assign(batches.begin(), batches.end());
-    TRY(unify_dictionaries(written, unified));
-    batches = unified;
-  }
+  std::vector<RecordBatch> unified(batches.begin(), batches.end());
+  if (!unified.empty()) TRY(unify_dictionaries(written, unified));
   IpcSchema numbered = number_dictionaries(written);
   Output out;
   out.append("ARROW1");
@@ -268,7 +268,7 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
   write_schema(out, numbered);
   std::vector<ipc::Block> dictionary_blocks, batch_blocks;
   DictionaryWriter dictionaries(options.zstd);
-  for (const auto& batch : batches) {
+  for (const auto& batch : unified) {
     TRY(dictionaries.write(out, numbered, batch, &dictionary_blocks));
     batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
   }

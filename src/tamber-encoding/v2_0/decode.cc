@@ -375,8 +375,9 @@ class PageDecoder {
     if (count / 8 > size) return damaged(fmt::format("a dictionary of {} entries", count));
     RowRange all{0, count};
     auto items = TRY(decode(dictionary.items(), type, std::span(&all, count > 0), depth + 1));
-    if (items) TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
-    return items;
+    if (!items) return nullptr;
+    // Another thread may have been faster.
+    return *TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
   }
 
   // Key 0 is null, key k is entry k - 1.

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "platform/arrow/dictionaries.h"
 #include "tamber-encoding/packed_rows.h"
 #include "tamber-encoding/v2_0/blobs.h"
 #include "tamber-encoding/v2_0/encode.h"
@@ -140,7 +141,7 @@ class Writer : public ColumnWriter {
     if (parts <= 1) return add_page(column, add, std::move(arrays));
     size_t rows = arrays[0]->length, length = (rows + parts - 1) / parts;
     for (size_t at = 0; at < rows; at += length)
-      TRY(add_page(column, add, {arrays[0]->slice(at, std::min(length, rows - at))}));
+      TRY(add_page(column, add, TRY(compact_dictionaries({arrays[0]->slice(at, std::min(length, rows - at))}))));
     return {};
   }
 
