@@ -235,6 +235,19 @@ Result<MessageAndBody> read_block(const Buffer& file, const ipc::Block& block) {
   return MessageAndBody{metadata, message, file.slice(block.offset() + block.metadata_length(), block.body_length())};
 }
 
+// Blocks named twice would turn a small file into any number of rows.
+Result<> check_apart(const std::vector<ipc::Block>& dictionaries, const std::vector<ipc::Block>& batches) {
+  std::vector<ipc::Block> blocks = dictionaries;
+  blocks.insert(blocks.end(), batches.begin(), batches.end());
+  std::ranges::sort(blocks, {}, &ipc::Block::offset);
+  for (size_t i = 1; i < blocks.size(); ++i) {
+    const ipc::Block& before = blocks[i - 1];
+    if (blocks[i].offset() - before.offset() - before.metadata_length() < before.body_length())
+      return damaged("two blocks overlap");
+  }
+  return {};
+}
+
 Result<ArrayPtr> extended(const ArrayPtr& dictionary, ArrayPtr more) {
   if (!dictionary) return more;
   return concat(std::vector<ArrayPtr>{dictionary, std::move(more)});
@@ -353,8 +366,10 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   if (!footer.schema()) return fail(kArrowParse, "Unable to get schema from IPC Footer");
   IpcSchema schema = TRY(read_schema(*footer.schema()));
 
+  auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
+  TRY(check_apart(dictionary_blocks, batch_blocks));
   FileDictionaries dictionaries;
-  for (const ipc::Block& block : copied(footer.dictionaries())) {
+  for (const ipc::Block& block : dictionary_blocks) {
     auto found = TRY(read_block(file, block));
     const auto* dictionary = found.message->header_as_DictionaryBatch();
     if (!dictionary) return damaged("a dictionary block holds something else");
@@ -363,7 +378,7 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
     TRY(dictionaries.add(dictionary->id(), block.offset(), std::move(values), dictionary->is_delta()));
   }
   IpcFile result{schema.schema, {}};
-  for (const ipc::Block& block : copied(footer.batches())) {
+  for (const ipc::Block& block : batch_blocks) {
     auto found = TRY(read_block(file, block));
     const auto* batch = found.message->header_as_RecordBatch();
     if (!batch) return damaged("a batch block holds something else");

@@ -157,6 +157,10 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
 
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
                            const FragmentLimits& limits) {
+  // They take no bytes, so that a small file could bring billions.
+  if (rows.schema()->fields.empty())
+    while (auto batch = TRY(rows.next()))
+      if (batch->num_rows > 0) return fail(kInvalidInput, "rows without any column cannot be added");
   Schema blobs = schema.of_class(StorageClass::Blob);
   if (blobs.fields.empty())
     return NewRows{TRY(write_fragments(*table.store, table.base, schema, rows, version, limits)), {}};
