@@ -7,6 +7,7 @@
 #include "platform/engine/function.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/text_limit.h"
 #include "platform/engine/types.h"
 #include "platform/engine/value_set.h"
 
@@ -83,7 +84,18 @@ class Computed final : public BoundExpression {
       if (value.array == keys) value.array = keys->dictionary;
     auto answers = TRY(TRY(run_(values, keys->dictionary->length)).expand(keys->dictionary->length));
     if (answers->type->id == TypeId::Boolean) return Datum{look_up(*answers, *keys)};
+    if (is_text(answers->type->id)) TRY(count_texts(*answers, *keys));
     return Datum{TRY(take(*answers, *make_fixed(keys->type->key, keys->length, keys->values, keys->validity)))};
+  }
+
+  // Many rows may get one long text.
+  static Result<> count_texts(const Array& answers, const Array& keys) {
+    return visit_width(*byte_width(*keys.type), [&]<class Key>(Key) -> Result<> {
+      auto rows = keys.as<Key>();
+      for (size_t i = 0; i < rows.size(); ++i)
+        if (keys.is_valid(i)) TRY(count_text(answers.text(rows[i]).size()));
+      return {};
+    });
   }
 
   // What each row's entry answered.
@@ -263,6 +275,8 @@ class Binder {
     auto node = std::make_shared<const Computed>(std::move(source), std::move(type), nullable, std::move(args),
                                                  dictionaries, std::move(run));
     if (!is_constant) return node;
+    constexpr size_t kMostText = 1 << 20;  // for the life of the expression
+    TextLimit limit(kMostText);
     auto value = node->evaluate(RecordBatch{schema({}), 1, {}});
     auto array = value ? value->expand(1) : std::unexpected(value.error());
     return array ? constant(*array) : node;
@@ -564,14 +578,20 @@ class Binder {
     return arguments;
   }
 
+  // Runs once where that does for all rows. Taking fewer of them would then not make less text, so it has no limit.
+  static Result<Datum> run_rows(const Function::Run& run, std::span<const Datum> values, size_t rows) {
+    if (!std::ranges::all_of(values, &Datum::repeated)) return Datum{TRY(run(values, rows))};
+    std::optional<TextLimit> none;
+    if (rows > 1) none.emplace(SIZE_MAX);
+    return Datum::value(TRY(run(values, 1)));
+  }
+
   // A strict function never meets a single null.
   static Computed::Run strict(Function::Run run, TypePtr type) {
     return [run = std::move(run), type = std::move(type)](std::span<const Datum> values, size_t rows) -> Result<Datum> {
-      bool one = std::ranges::all_of(values, &Datum::repeated);
-      if (one) rows = 1;
       for (const Datum& value : values)
-        if (value.repeated && value.array->is_null(0)) return Datum{make_nulls(type, rows), one};
-      return Datum{TRY(run(values, rows)), one};
+        if (value.repeated && value.array->is_null(0)) return Datum::value(make_nulls(type, 1));
+      return run_rows(run, values, rows);
     };
   }
 
@@ -582,9 +602,8 @@ class Binder {
     auto type = function.type;
     if (function.strict) return finish(e, type, true, std::move(args), ByEntry, strict(std::move(function.run), type));
     return finish(e, type, true, std::move(args), Decoded,
-                  [run = std::move(function.run)](std::span<const Datum> values, size_t rows) -> Result<Datum> {
-                    bool one = std::ranges::all_of(values, &Datum::repeated);
-                    return Datum{TRY(run(values, one ? 1 : rows)), one};
+                  [run = std::move(function.run)](std::span<const Datum> values, size_t rows) {
+                    return run_rows(run, values, rows);
                   });
   }
 

@@ -1,5 +1,7 @@
 #include "platform/engine/chain.h"
 
+#include "platform/engine/text_limit.h"
+
 namespace tamber::platform {
 namespace {
 
@@ -44,7 +46,12 @@ Chain::Chain(ExpressionPtr source, std::vector<BoundExpressionPtr> operands, con
 }
 
 Result<Bitmap> Chain::select(const RecordBatch& batch) const {
-  return selected(*TRY(TRY(run(batch, true)).expand(batch.num_rows)));
+  std::vector<ArrayPtr> answers;
+  TRY(in_parts(batch, [&](const RecordBatch& part) -> Result<> {
+    answers.push_back(TRY(TRY(run(part, true)).expand(part.num_rows)));
+    return {};
+  }));
+  return selected(*TRY(concat(answers)));
 }
 
 // What the next operand can still change: for AND what is not false yet, for OR what is not true.

@@ -1,4 +1,5 @@
 #include "platform/engine/function.h"
+#include "platform/engine/text_limit.h"
 #include "platform/engine/types.h"
 
 namespace tamber::platform {
@@ -13,7 +14,7 @@ Result<TypePtr> shared_type(std::string_view name, std::span<const Argument> arg
   return type;
 }
 
-// For each row the argument that pick(row) names, or null.
+// For each row the argument that pick(row) names, or null. One long text may stand for all rows.
 template <class Pick>
 Result<ArrayPtr> pick_rows(std::span<const Datum> values, size_t rows, Pick&& pick) {
   std::vector<ArrayPtr> columns;
@@ -22,6 +23,7 @@ Result<ArrayPtr> pick_rows(std::span<const Datum> values, size_t rows, Pick&& pi
   std::vector<RowOf> chosen(rows);
   for (size_t i = 0; i < rows; ++i) {
     std::optional<size_t> column = pick(i);
+    if (column && values[*column].repeated) TRY(count_text(columns[*column]->bytes.size()));
     chosen[i] = column ? RowOf{uint32_t(*column), values[*column].repeated ? 0 : uint32_t(i)}
                        : RowOf{uint32_t(values.size()), 0};
   }

@@ -8,6 +8,7 @@
 #include "platform/arrow/text.h"
 #include "platform/base/unicode.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/text_limit.h"
 #include "platform/engine/types.h"
 
 namespace tamber::platform {
@@ -200,8 +201,7 @@ Result<Bitmap> BoundExpression::select(const RecordBatch& batch) const {
   // Numbers are no conditions, though they could be cast to some.
   if (TypeId id = plain_type(type_)->id; id != TypeId::Boolean && id != TypeId::Null)
     return fail(kPlanError, "Filter predicate must return BOOLEAN values, got " + type_->display());
-  auto answers = TRY(TRY(evaluate(batch)).expand(batch.num_rows));
-  return selected(*TRY(cast(answers, boolean())));
+  return selected(*TRY(cast(TRY(compute(*this, batch)), boolean())));
 }
 
 }  // namespace tamber::platform

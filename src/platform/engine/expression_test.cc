@@ -1,6 +1,7 @@
 #include "platform/engine/expression.h"
 
 #include <gtest/gtest.h>
+#include <re2/re2.h>
 
 #include <random>
 
@@ -8,8 +9,11 @@
 #include "platform/arrow/text.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/regex.h"
+#include "platform/engine/text_limit.h"
 #include "platform/engine/text_search.h"
 #include "platform/engine/types.h"
+#include "platform/runtime/stop.h"
 
 namespace tamber::platform {
 namespace {
@@ -175,6 +179,64 @@ TEST(Expression, FindsValuesAsComparingDoes) {
     Bitmap found = rows_containing(*make_text(texts)->slice(5, 2990), wanted);
     for (size_t i = 0; i < found.length(); ++i) ASSERT_EQ(found[i], texts[i + 5].contains(wanted)) << i << wanted;
   }
+}
+
+RecordBatch same_texts(size_t rows, const std::string& text) {
+  return {schema({field("s", utf8())}), rows, {make_text(std::vector(rows, text))}};
+}
+
+TEST(TextLimit, BatchesAreHalvedUntilTheirTextFits) {
+  auto batch = same_texts(1001, "aaaaaaaaaa");
+  auto longer = column("s");
+  for (char c : {'a', 'b'})
+    longer = call("replace", {longer, literal(std::string(1, c)), literal(std::string(100, static_cast<char>(c + 1)))});
+  auto is_long = *bind_expression(binary(Equal, call("length", {longer}), literal(100'000)), *batch.schema);
+  {
+    TextLimit limit(64 << 20);
+    auto all_at_once = is_long->evaluate(batch);
+    ASSERT_FALSE(all_at_once);
+    EXPECT_TRUE(all_at_once.error().is(kTooMuchText));
+  }
+  EXPECT_EQ(select(*is_long, batch)->count(), 1001u);
+  // Of a dictionary, one long text may be that of many rows.
+  batch.columns[0] = cast(batch.columns[0], dictionary(int8(), utf8())).value();
+  batch.schema = schema({field("s", batch.columns[0]->type)});
+  auto upper = call("upper", {longer});
+  is_long = *bind_expression(binary(Equal, call("length", {upper}), literal(100'000)), *batch.schema);
+  EXPECT_EQ(select(*is_long, batch)->count(), 1001u);
+  EXPECT_TRUE(count_text((size_t(1) << 30) + 1).error().is(kResourcesExhausted));
+}
+
+TEST(Expression, StopsWhenItsTimeIsUp) {
+  auto batch = same_texts(20, std::string(60'000, 'a'));
+  auto s = column("s"), a = literal("ab");
+  auto like = Expression{.kind = Expression::Kind::Like, .args = {s, literal("%a_b%")}};
+  for (const auto& text :
+       {call("lower", {s}), call("replace", {s, a, a}), call("concat", {s, a}), call("substr", {s, literal(5)}),
+        call("regexp_replace", {s, a, a, literal("g")}), call("regexp_match", {s, a}), call("strpos", {s, a}),
+        call("regexp_like", {s, a}), std::make_shared<const Expression>(like)}) {
+    auto bound = *bind_expression(text, *batch.schema);
+    EXPECT_TRUE(bound->evaluate(batch)) << text->display();
+    UnderStop under(Stop::within(std::chrono::nanoseconds(0)));
+    auto late = bound->evaluate(batch);
+    EXPECT_TRUE(!late && late.error().is(kTimedOut)) << text->display();
+  }
+}
+
+TEST(Regex, ReplacesLikeTheLibrary) {
+  std::mt19937 random(3);
+  for (const char* pattern : {"a*", "(a)|b", "^a", "b*$", "(a*)(ä?)", "\\b", ""})
+    for (int round = 0; round < 200; ++round) {
+      std::string text;
+      for (unsigned i = random() % 6; i > 0; --i) text += std::array{"a", "b", "ä", " "}[random() % 4];
+      bool all = random() % 2;
+      re2::RE2 program(pattern);
+      const char* with = program.NumberOfCapturingGroups() ? "<\\1\\\\>" : "<\\0>";
+      std::string expected = text, found;
+      all ? re2::RE2::GlobalReplace(&expected, program, with) : re2::RE2::Replace(&expected, program, with);
+      ASSERT_TRUE(Regex::compile(pattern)->replace(text, with, all, found));
+      ASSERT_EQ(found, expected) << '"' << text << "\" and " << pattern;
+    }
 }
 
 TEST(LikePattern, Matches) {

@@ -4,6 +4,7 @@
 
 #include "platform/engine/plan.h"
 #include "platform/engine/text_search.h"
+#include "platform/runtime/stop_poll.h"
 
 namespace tamber::platform {
 
@@ -43,6 +44,8 @@ Bitmap all_valid(std::span<const Datum> arguments) {
   return valid;
 }
 
+constexpr size_t kPreparing = 4096;
+
 Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepare) {
   TextTest prepared;
   if (pattern.literal && pattern.literal->is_valid(0)) prepared = TRY(prepare(pattern.literal->text(0)));
@@ -50,16 +53,20 @@ Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepar
     TextRows texts(arguments[0]), patterns(arguments[1]);
     Bitmap valid = all_valid(arguments);
     BitmapBuilder answers(rows);
+    StopPoll stop;
     for (size_t i = 0; i < rows; i += 64) {
       size_t count = std::min<size_t>(64, rows - i);
       uint64_t word = 0;
       for (size_t j = 0; j < count; ++j) {
         if (valid.present() && !valid[i + j]) continue;
+        // To prepare a pattern takes as long as to look through a long text.
+        TRY(stop.after(texts[i + j].size() + (prepared ? 0 : kPreparing + patterns[i + j].size())));
         bool answer = prepared ? prepared(texts[i + j]) : TRY(prepare(patterns[i + j]))(texts[i + j]);
         word |= uint64_t(answer) << j;
       }
       answers.append_word(word, count);
     }
+    TRY(Stop::current().check());  // tests that were asked to stop have answered anything
     return make_boolean(std::move(answers).finish(), std::move(valid));
   };
 }

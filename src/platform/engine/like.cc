@@ -1,6 +1,8 @@
 #include "platform/engine/like.h"
 
 #include "platform/base/unicode.h"
+#include "platform/engine/text_search.h"
+#include "platform/runtime/stop_poll.h"
 
 namespace tamber::platform {
 
@@ -58,11 +60,12 @@ bool LikePattern::match_at(const Segment& segment, std::string_view text, size_t
 // The first match from `at` on.
 bool LikePattern::find(const Segment& segment, std::string_view text, size_t& at) {
   if (segment.empty()) return true;
+  StopPoll stop;
   while (true) {
-    at = text.find(segment[0].text, at);
+    at = find_text(text, segment[0].text, at);
     if (at == text.npos) return false;
     if (match_at(segment, text, at)) return true;
-    if (at == text.size()) return false;
+    if (at == text.size() || !stop.after(segment.size())) return false;
     next_character(text, at);
   }
 }

@@ -13,6 +13,7 @@ class LikePattern {
  public:
   LikePattern(std::string_view pattern, std::optional<char32_t> escape, bool ignore_case);
 
+  // Gives up, with any answer, when the work is to stop: callers look at Stop::current() afterwards.
   bool matches(std::string_view text) const;
   // The text when the pattern stands for just that one.
   std::optional<std::string> exact() const;

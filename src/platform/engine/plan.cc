@@ -45,6 +45,7 @@ class AheadStream final : public BatchStream {
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
   Result<std::optional<RecordBatch>> next() override {
+    TRY(Stop::current().check());
     // Should the reader be asked to stop, he must not wait for helpers that nobody told.
     std::stop_callback follow(Stop::current().asked, [this] { dropped_.request_stop(); });
     UnderStop under(stop_);
@@ -100,7 +101,11 @@ class AheadStream final : public BatchStream {
     begin_helper();
     asking.unlock();
 
-    slot.result = work ? catching(**work) : std::unexpected(std::move(work).error());
+    slot.result = work ? catching([&]() -> Result<RecordBatch> {
+      TRY(stop_.check());
+      return (**work)();
+    })
+                       : std::unexpected(std::move(work).error());
     if (work) *work = std::nullopt;  // what it holds goes before anybody learns that it has ended
     if (!*slot.result) ended_ = true;
     slot.bytes = *slot.result ? sliced_size(**slot.result) : 0;
@@ -178,6 +183,7 @@ class MapStream final : public BatchStream {
 
   Result<std::optional<RecordBatch>> next() override {
     while (input_) {
+      TRY(Stop::current().check());
       auto batch = TRY(input_->next());
       if (!batch) break;
       auto mapped = TRY(map_(*std::move(batch)));

@@ -97,6 +97,15 @@ TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
 }
 
 // Over a network there are more helpers than cores, and none is waited for when the stream goes.
+TEST(RunAhead, StopsWhenItsTimeIsUp) {
+  UnderStop under(Stop::within(std::chrono::milliseconds(20)));
+  auto stream = run_ahead(columns(), std::make_unique<Pieces>(INT32_MAX, [](int i) { return batch_of(i); }));
+  auto batch = stream->next();
+  while (batch && *batch) batch = stream->next();
+  ASSERT_FALSE(batch);
+  EXPECT_TRUE(batch.error().is(kTimedOut));
+}
+
 TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
   class Slow final : public BatchTasks {
    public:

@@ -1,5 +1,6 @@
 #include "platform/engine/project.h"
 
+#include "platform/engine/text_limit.h"
 #include "platform/runtime/task.h"
 
 namespace tamber::platform {
@@ -53,7 +54,7 @@ Result<RecordBatch> project(const RecordBatch& batch, std::span<const NamedExpre
       result.columns.push_back(batch.columns[*index]);
       continue;
     }
-    result.columns.push_back(TRY(TRY(column.expression->evaluate(batch)).expand(batch.num_rows)));
+    result.columns.push_back(TRY(compute(*column.expression, batch)));
   }
   return result;
 }

@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
+#include "platform/base/unicode.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/text_limit.h"
+#include "platform/runtime/stop_poll.h"
 
 namespace tamber::platform {
 namespace {
@@ -65,11 +68,33 @@ bool Regex::match(std::string_view text, std::vector<std::optional<std::string_v
   return true;
 }
 
-void Regex::replace(std::string& text, std::string_view replacement, bool all) const {
-  if (all)
-    re2::RE2::GlobalReplace(&text, programs_->mine(), replacement);
-  else
-    re2::RE2::Replace(&text, programs_->mine(), replacement);
+Result<> Regex::replace(std::string_view text, std::string_view replacement, bool all, std::string& out) const {
+  const auto& program = programs_->mine();
+  std::vector<re2::StringPiece> found(re2::RE2::MaxSubmatch(replacement) + 1);
+  StopPoll stop;
+  size_t done = 0;
+  std::optional<size_t> last;  // where the match before ended
+  for (size_t at = 0; at <= text.size() && (all || !last);) {
+    if (!program.Match(text, at, text.size(), re2::RE2::UNANCHORED, found.data(), static_cast<int>(found.size())))
+      break;
+    size_t begin = found[0].data() - text.data(), end = begin + found[0].size();
+    if (begin == end && begin == last) {
+      // Nothing, right behind a match, is none. The next may begin with the character that stands here.
+      if (at == text.size()) break;
+      next_character(text, at);
+      continue;
+    }
+    TRY(append_text(out, text.substr(done, begin - done)));
+    for (size_t i = 0; i < replacement.size(); ++i) {
+      // What follows a backslash is a digit or another one.
+      bool is_group = replacement[i] == '\\' && replacement[++i] != '\\';
+      const auto part = is_group ? found[replacement[i] - '0'] : re2::StringPiece(&replacement[i], 1);
+      TRY(append_text(out, {part.data(), part.size()}));
+    }
+    TRY(stop.after(end - at + 1));
+    last = done = at = end;
+  }
+  return append_text(out, text.substr(done));
 }
 
 Result<> Regex::check_replacement(std::string_view replacement) const {

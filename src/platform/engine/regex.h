@@ -18,8 +18,9 @@ class Regex {
   // The first match: its groups, or all of it when it has none. A group that took no part is absent. False when there
   // is no match.
   bool match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const;
-  // Puts the replacement, with \1 for a group and \0 for all, in place of the first match or of all.
-  void replace(std::string& text, std::string_view replacement, bool all) const;
+  // Appends the text with a checked replacement, where \1 is a group and \0 all, in place of the first match or of all.
+  // Fails when that makes too long a text, or when the work is to stop.
+  Result<> replace(std::string_view text, std::string_view replacement, bool all, std::string& out) const;
   Result<> check_replacement(std::string_view replacement) const;
 
  private:

@@ -42,7 +42,9 @@ Result<BatchStreamPtr> run_plan(const PlanNode& plan, TaskContext context) {
   if (!log_enabled(LogLevel::Debug, kTarget)) return plan.execute(context);
   static std::atomic<uint64_t> queries = 0;
   uint64_t number = ++queries;
-  log_debug(kTarget, "query {}:\n{}", number, describe_plan(plan));
+  std::string steps = describe_plan(plan);
+  for (size_t at = 0, end; (end = steps.find('\n', at)) != steps.npos; at = end + 1)
+    log_debug(kTarget, "query {}: {}", number, steps.substr(at, end - at));
   if (!context.counters) context.counters = std::make_shared<Counters>();
   return std::make_unique<LoggedStream>(TRY(plan.execute(context)), context.counters, number);
 }

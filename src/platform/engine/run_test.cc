@@ -22,7 +22,7 @@ TEST(RunPlanDeathTest, TellsTheLogWhatWasDone) {
     std::_Exit(0);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(0),
-              "query 1:\n.*\n  Memory: batches=1\n(.|\n)*query 1: rows=2, ms=.*, iops=7");
+              "query 1: .*\n.*query 1:   Memory: batches=1\n(.|\n)*query 1: rows=2, ms=.*, iops=7");
 }
 
 }  // namespace

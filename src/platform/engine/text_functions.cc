@@ -7,6 +7,9 @@
 #include "platform/engine/function.h"
 #include "platform/engine/plan.h"
 #include "platform/engine/regex.h"
+#include "platform/engine/text_limit.h"
+#include "platform/engine/text_search.h"
+#include "platform/runtime/stop_poll.h"
 
 namespace tamber::platform {
 namespace {
@@ -16,31 +19,45 @@ using Texts = std::span<const std::string_view>;
 // A text column of what write(row, text) appends for each valid row.
 template <class Write>
 Result<ArrayPtr> make_texts(const TypePtr& type, size_t rows, const Bitmap& valid, Write&& write) {
-  BytesBuilder<int64_t> texts(large_utf8());
-  std::string text;
-  for (size_t i = 0; i < rows; ++i) {
-    if (valid.present() && !valid[i]) {
-      texts.append_null();
-      continue;
+  auto make = [&]<class Offset>(Offset) -> Result<ArrayPtr> {
+    BytesBuilder<Offset> texts(type);
+    std::string text;
+    for (size_t i = 0; i < rows; ++i) {
+      if (valid.present() && !valid[i]) {
+        texts.append_null();
+        continue;
+      }
+      text.clear();
+      TRY(write(i, text));
+      TRY(count_text(text.size()));
+      TRY(texts.append(text));
     }
-    text.clear();
-    write(i, text);
-    TRY(texts.append(text));
-  }
-  return cast(std::move(texts).finish(), type);
+    return std::move(texts).finish();
+  };
+  return layout_of(*type) == Layout::Bytes32 ? make(int32_t()) : make(int64_t());
 }
 
-// Calls visit(i, texts) for each valid row.
-template <class Visit>
-void for_each_texts(std::span<const Datum> arguments, size_t rows, const Bitmap& valid, Visit&& visit) {
-  std::vector<TextRows> columns(arguments.begin(), arguments.end());
-  std::vector<std::string_view> texts(columns.size());
-  for (size_t i = 0; i < rows; ++i) {
-    if (valid.present() && !valid[i]) continue;
-    for (size_t j = 0; j < texts.size(); ++j) texts[j] = columns[j][i];
-    visit(i, Texts(texts));
+// The arguments of one row after the other, for as long as nobody asks the work to stop.
+class RowsOfTexts {
+ public:
+  explicit RowsOfTexts(std::span<const Datum> arguments)
+      : columns_(arguments.begin(), arguments.end()), texts_(columns_.size()) {}
+
+  Result<Texts> at(size_t row) {
+    size_t size = 0;
+    for (size_t i = 0; i < texts_.size(); ++i) {
+      texts_[i] = columns_[i][row];
+      size += texts_[i].size();
+    }
+    TRY(stop_.after(size));
+    return Texts(texts_);
   }
-}
+
+ private:
+  std::vector<TextRows> columns_;
+  std::vector<std::string_view> texts_;
+  StopPoll stop_;
+};
 
 Result<std::vector<TypePtr>> text_types(std::string_view name, std::span<const Argument> arguments) {
   std::vector<TypePtr> types;
@@ -49,19 +66,16 @@ Result<std::vector<TypePtr>> text_types(std::string_view name, std::span<const A
 }
 
 // From texts to a text.
-using TextMap = void (*)(Texts texts, std::string& out);
+using TextMap = Result<> (*)(Texts texts, std::string& out);
 template <TextMap map, size_t least, size_t most = least>
 Result<Function> choose_map(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, least, most));
   auto types = TRY(text_types(name, arguments));
   auto type = types[0];
   auto run = [type](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
-    std::vector<TextRows> columns(values.begin(), values.end());
-    std::vector<std::string_view> texts(columns.size());
-    return make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
-      for (size_t j = 0; j < texts.size(); ++j) texts[j] = columns[j][i];
-      map(texts, out);
-    });
+    RowsOfTexts texts(values);
+    return make_texts(type, rows, all_valid(values),
+                      [&](size_t i, std::string& out) -> Result<> { return map(TRY(texts.at(i)), out); });
   };
   return Function{std::move(types), type, run};
 }
@@ -74,18 +88,26 @@ Result<Function> choose_measure(std::string_view name, std::span<const Argument>
   auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
     std::vector<int64_t> results(rows);
     Bitmap valid = all_valid(values);
-    for_each_texts(values, rows, valid, [&](size_t i, Texts texts) { results[i] = measure(texts); });
+    RowsOfTexts texts(values);
+    for (size_t i = 0; i < rows; ++i)
+      if (!valid.present() || valid[i]) results[i] = measure(TRY(texts.at(i)));
     return make_fixed(int64(), std::move(results), valid);
   };
   return Function{TRY(text_types(name, arguments)), int64(), run};
 }
 
-void lower(Texts texts, std::string& out) { out = to_lower(texts[0]); }
-void upper(Texts texts, std::string& out) { out = to_upper(texts[0]); }
+Result<> lower(Texts texts, std::string& out) {
+  out = to_lower(texts[0]);
+  return {};
+}
+Result<> upper(Texts texts, std::string& out) {
+  out = to_upper(texts[0]);
+  return {};
+}
 
 enum class Side { Left = 1, Right = 2, Both = 3 };
 template <Side side>
-void trim(Texts texts, std::string& out) {
+Result<> trim(Texts texts, std::string& out) {
   std::string_view text = texts[0];
   std::u32string unwanted;
   for (size_t at = 0; texts.size() > 1 && at < texts[1].size();) unwanted += next_character(texts[1], at);
@@ -101,19 +123,22 @@ void trim(Texts texts, std::string& out) {
       text = text.substr(0, last);
     }
   out = text;
+  return {};
 }
 
-void replace(Texts texts, std::string& out) {
+Result<> replace(Texts texts, std::string& out) {
   auto [text, from, to] = std::tie(texts[0], texts[1], texts[2]);
   size_t done = 0;
-  for (size_t at; !from.empty() && (at = text.find(from, done)) != text.npos; done = at + from.size())
-    out.append(text.substr(done, at - done)).append(to);
-  out += text.substr(done);
+  for (size_t at; !from.empty() && (at = find_text(text, from, done)) != text.npos; done = at + from.size()) {
+    TRY(append_text(out, text.substr(done, at - done)));
+    TRY(append_text(out, to));
+  }
+  return append_text(out, text.substr(done));
 }
 
 int64_t length(Texts texts) { return static_cast<int64_t>(count_characters(texts[0])); }
 int64_t position(Texts texts) {
-  size_t at = texts[0].find(texts[1]);
+  size_t at = find_text(texts[0], texts[1]);
   return at == std::string_view::npos ? 0 : static_cast<int64_t>(count_characters(texts[0].substr(0, at)) + 1);
 }
 
@@ -127,19 +152,20 @@ Result<Function> choose_substr(std::string_view name, std::span<const Argument> 
   auto run = [type](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
     TextRows texts(values[0]);
     NumberRows<int64_t> froms(values[1]), counts(values.back());
-    bool to_end = values.size() == 2, negative = false;
-    auto result = make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
+    bool to_end = values.size() == 2;
+    StopPoll stop;
+    return make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) -> Result<> {
       int64_t from = froms[i], count = to_end ? 0 : counts[i], end;
-      negative |= count < 0;
+      if (count < 0) return fail(kExecutionError, "substr() takes no negative count");
       if (to_end || __builtin_add_overflow(from, count, &end)) end = INT64_MAX;
       from = std::max<int64_t>(from, 1);
-      if (end <= from) return;
+      if (end <= from) return {};
       auto text = texts[i];
+      TRY(stop.after(text.size()));
       text.remove_prefix(find_character(text, from - 1));
       out = text.substr(0, find_character(text, end - from));
+      return {};
     });
-    if (negative) return fail(kExecutionError, "substr() takes no negative count");
-    return result;
   };
   return Function{std::move(types), type, run};
 }
@@ -149,10 +175,14 @@ template <bool skips_nulls>
 Result<Function> choose_concat(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 1, SIZE_MAX));
   auto run = [](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
-    return make_texts(utf8(), rows, skips_nulls ? Bitmap() : all_valid(values), [&](size_t i, std::string& out) {
+    StopPoll stop;
+    auto join = [&](size_t i, std::string& out) -> Result<> {
       for (const Datum& value : values)
-        if (size_t row = value.repeated ? 0 : i; value.array->is_valid(row)) out += value.array->text(row);
-    });
+        if (size_t row = value.repeated ? 0 : i; value.array->is_valid(row))
+          TRY(append_text(out, value.array->text(row)));
+      return stop.after(out.size());
+    };
+    return make_texts(utf8(), rows, skips_nulls ? Bitmap() : all_valid(values), join);
   };
   return Function{std::vector(arguments.size(), utf8()), utf8(), run, !skips_nulls};
 }
@@ -259,14 +289,18 @@ Result<Function> choose_regexp_match(std::string_view name, std::span<const Argu
     std::vector<int32_t> ends = {0};
     ValidityBuilder matched;
     std::vector<std::optional<std::string_view>> groups;
+    StopPoll stop;
     for (size_t i = 0; i < rows; ++i) {
       bool found = (!valid.present() || valid[i]) && TRY(regexes.at(patterns, i)).match(texts[i], groups);
+      TRY(stop.after(texts[i].size()));
       if (found)
         for (const auto& group : groups) {
-          if (group)
+          if (group) {
+            TRY(count_text(group->size()));
             TRY(items.append(*group));
-          else
+          } else {
             items.append_null();
+          }
         }
       ends.push_back(static_cast<int32_t>(items.length()));
       matched.append(found);
@@ -285,16 +319,13 @@ Result<Function> choose_regexp_replace(std::string_view name, std::span<const Ar
   auto types = TRY(text_types(name, arguments));
   auto run = [regexes, all, type = types[0]](std::span<const Datum> values, size_t rows) -> Result<ArrayPtr> {
     TextRows texts(values[0]), patterns(values[1]), replacements(values[2]);
-    Result<> done;
-    auto result = make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) {
-      if (!done) return;
-      auto regex = regexes.at(patterns, i);
-      done = regex ? regex->check_replacement(replacements[i]) : Result<>(std::unexpected(regex.error()));
-      out = texts[i];
-      if (done) regex->replace(out, replacements[i], all);
+    StopPoll stop;
+    return make_texts(type, rows, all_valid(values), [&](size_t i, std::string& out) -> Result<> {
+      auto regex = TRY(regexes.at(patterns, i));
+      TRY(regex.check_replacement(replacements[i]));
+      TRY(stop.after(texts[i].size()));
+      return regex.replace(texts[i], replacements[i], all, out);
     });
-    TRY(done);
-    return result;
   };
   auto type = types[0];
   return Function{std::move(types), type, run};

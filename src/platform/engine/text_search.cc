@@ -3,21 +3,30 @@
 #include <immintrin.h>
 
 namespace tamber::platform {
+
+size_t find_text(std::string_view text, std::string_view wanted, size_t from) {
+  if (wanted.empty()) return from;  // also in a text without an address
+  text.remove_prefix(from);
+  const void* found = memmem(text.data(), text.size(), wanted.data(), wanted.size());
+  return found ? static_cast<const char*>(found) - text.data() + from : text.npos;
+}
+
 namespace {
 
 // Where the text is next, or `end`. Looks at 32 places at once for its first and last byte.
 const char* find(const char* at, const char* end, std::string_view wanted) {
+  constexpr size_t kLong = 256;  // which would be compared for too long at each place
   const __m256i first = _mm256_set1_epi8(wanted.front()), last = _mm256_set1_epi8(wanted.back());
   auto places = [&](const char* from, __m256i byte) {
     return _mm256_cmpeq_epi8(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)), byte);
   };
   size_t size = wanted.size();
-  for (; end - at >= static_cast<ptrdiff_t>(size + 31); at += 32) {
+  for (; size <= kLong && end - at >= static_cast<ptrdiff_t>(size + 31); at += 32) {
     __m256i both = _mm256_and_si256(places(at, first), places(at + size - 1, last));
     for (auto bits = static_cast<uint32_t>(_mm256_movemask_epi8(both)); bits; bits &= bits - 1)
       if (const char* place = at + std::countr_zero(bits); std::memcmp(place, wanted.data(), size) == 0) return place;
   }
-  size_t found = std::string_view(at, end - at).find(wanted);
+  size_t found = find_text({at, static_cast<size_t>(end - at)}, wanted);
   return found == std::string_view::npos ? end : at + found;
 }
 

@@ -13,7 +13,10 @@ Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(s
   std::atomic<size_t> next = 0;
   auto take_parts = [&]() -> Result<> {
     for (size_t begin; (begin = next.fetch_add(length)) < count;) {
-      auto result = catching([&] { return body(begin, std::min(begin + length, count)); });
+      auto result = catching([&]() -> Result<> {
+        TRY(Stop::current().check());
+        return body(begin, std::min(begin + length, count));
+      });
       if (result) continue;
       next = count;
       return result;

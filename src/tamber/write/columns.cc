@@ -6,6 +6,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/engine/batches.h"
+#include "platform/engine/text_limit.h"
 #include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
@@ -161,8 +162,7 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
   ArrowSchemaPtr output = schema(std::move(fields));
   auto values = [&](const RecordBatch& rows) -> Result<RecordBatch> {
     RecordBatch computed{output, rows.num_rows, {}};
-    for (const auto& expression : expressions)
-      computed.columns.push_back(TRY(TRY(expression->evaluate(rows)).expand(rows.num_rows)));
+    for (const auto& expression : expressions) computed.columns.push_back(TRY(compute(*expression, rows)));
     return computed;
   };
   return add_columns(dataset, ColumnFunction{output, values, std::move(inputs)});
