@@ -52,7 +52,7 @@ Tokens command_line_login(const std::optional<std::string>& tenant) {
   return cached([command]() -> Result<Token> {
     auto output = output_of(command, std::chrono::seconds(60));
     if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
-    auto json = nlohmann::json::parse(output.value_or(""), nullptr, false);
+    auto json = parse_untrusted_json(output.value_or(""));
     std::string token = text_in(json, "accessToken");
     if (token.empty()) return fail(kUnauthenticated, "Azure", "the command line gave no token; use `az login`");
     // Older ones tell the time in local terms only. What they give is good for some minutes at least.

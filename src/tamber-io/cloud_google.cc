@@ -21,7 +21,7 @@ constexpr std::string_view kTokens = "https://oauth2.googleapis.com/token";
 using Json = nlohmann::json;
 
 Result<Json> read_key(const std::string& contents) {
-  Json json = Json::parse(contents, nullptr, false);
+  Json json = parse_untrusted_json(contents);
   if (!json.is_object()) return fail(kIo, "the Google credentials are no JSON object");
   return json;
 }

@@ -177,7 +177,7 @@ class DynamoReferee final : public VersionReferee {
       auto response = http_.send(request, options_.retries);
       if (!response && !response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
       if (!response) return fail(kIo, fmt::format("dynamodb {}: {}", operation, response.error().display()));
-      Json answer = Json::parse(response->body, nullptr, false);
+      Json answer = parse_untrusted_json(response->body);
       if (response->ok() && answer.is_object()) return answer;
       std::string type = text_in(answer, "__type");
       type = type.substr(type.find('#') + 1);

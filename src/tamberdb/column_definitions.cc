@@ -1,8 +1,8 @@
 #include "tamberdb/column_definitions.h"
 
-#include <nlohmann/json.hpp>
 #include <set>
 
+#include "platform/base/json.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -14,6 +14,7 @@ constexpr std::string_view kKey = "tamberdb::column_definitions";
 
 // The functions of Json throw for whatever is missing or of another kind.
 Result<ColumnDefinitions> parse(const std::string& text) {
+  if (is_too_deep_json(text)) return fail(kRuntime, "recursion limit exceeded");
   std::vector<std::set<std::string>> keys;  // of the objects around what is read
   std::optional<std::string> repeated;
   Json list = Json::parse(text, [&](int, Json::parse_event_t event, Json& value) {

@@ -50,6 +50,23 @@ spdlog::logger& logger() {
   return *sink;
 }
 
+// Those of one byte, and U+0080 to U+009F, which some terminals obey too.
+std::string escaped(std::string_view text) {
+  std::string safe;
+  for (size_t i = 0; i < text.size(); ++i) {
+    auto c = static_cast<uint8_t>(text[i]);
+    bool is_wide = c == 0xC2 && i + 1 < text.size() && (static_cast<uint8_t>(text[i + 1]) & 0xE0) == 0x80;
+    if (is_wide) c = static_cast<uint8_t>(text[++i]);
+    if (c == '\n')
+      safe += "\\n";
+    else if (c < 0x20 || c == 0x7F || is_wide)
+      safe += fmt::format("\\x{:02x}", c);
+    else
+      safe += text[i];
+  }
+  return safe;
+}
+
 }  // namespace
 
 bool log_enabled(LogLevel level, std::string_view target) {
@@ -61,7 +78,7 @@ bool log_enabled(LogLevel level, std::string_view target) {
 }
 
 void log_line(LogLevel level, std::string_view target, std::string_view text) {
-  logger().log(static_cast<spdlog::level::level_enum>(level), "{}: {}", target, text);
+  logger().log(static_cast<spdlog::level::level_enum>(level), "{}: {}", target, escaped(text));
 }
 
 }  // namespace tamber::platform

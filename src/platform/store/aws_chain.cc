@@ -47,7 +47,7 @@ FoundCredential credential_of(std::string id, std::string secret, std::string to
 }
 
 FoundCredential credential_of_json(const std::string& text, const std::string& whose) {
-  auto json = nlohmann::json::parse(text, nullptr, false);
+  auto json = parse_untrusted_json(text);
   std::string token = text_in(json, "Token");
   if (token.empty()) token = text_in(json, "SessionToken");
   auto credential = TRY(credential_of(text_in(json, "AccessKeyId"), text_in(json, "SecretAccessKey"), token));

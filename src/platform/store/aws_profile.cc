@@ -68,7 +68,7 @@ Result<Json> ask(const HttpRequest& request) {
   HttpClient client({});
   auto response = TRY(
       client.send([&]() -> Result<HttpRequest> { return request; }, {.most = 3, .within = std::chrono::seconds(20)}));
-  Json answer = Json::parse(response.body, nullptr, false);
+  Json answer = parse_untrusted_json(response.body);
   if (response.ok() && answer.is_object()) return answer;
   return unusable("single sign-on answered " + std::to_string(response.status) + " " + text_in(answer, "error") +
                   "; log in again with `aws sso login`");
@@ -97,7 +97,7 @@ void replace_file(const std::string& name, const std::string& contents) {
 // takes the old one no more.
 Result<std::string> login_token(const std::string& login, const std::string& region) {
   std::string file = variable("HOME") + "/.aws/sso/cache/" + to_hex(sha1(bytes_of(login))) + ".json";
-  Json left = Json::parse(read_file(file).value_or(""), nullptr, false);
+  Json left = parse_untrusted_json(read_file(file).value_or(""));
   std::string token = text_in(left, "accessToken");
   if (token.empty()) return unusable("nobody is logged in; use `aws sso login`");
   if (parse_moment(text_in(left, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;

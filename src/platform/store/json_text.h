@@ -1,8 +1,9 @@
 // Answers of services, which are not to be trusted.
 #pragma once
 
-#include <nlohmann/json.hpp>
 #include <string>
+
+#include "platform/base/json.h"
 
 namespace tamber::platform {
 

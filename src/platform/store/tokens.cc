@@ -21,7 +21,7 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
     if (!response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
     return refused(response.error().display());
   }
-  auto json = nlohmann::json::parse(response->body, nullptr, false);
+  auto json = parse_untrusted_json(response->body);
   std::string token = text_in(json, "access_token");
   if (!response->ok() || token.empty())
     return refused("no token, but the answer " + std::to_string(response->status) + " " + text_in(json, "error"));

@@ -3,7 +3,8 @@
 #include <fmt/format.h>
 
 #include <array>
-#include <nlohmann/json.hpp>
+
+#include "platform/base/json.h"
 
 namespace tamber {
 namespace {
@@ -27,6 +28,7 @@ std::unexpected<Error> fail_at(std::string_view json, size_t byte, std::string_v
 
 // The whole text as one value. Finds what an object would hide: a field that is there twice.
 Result<Json> parse(std::string_view json) {
+  if (is_too_deep_json(json)) return fail_at(json, 0, "recursion limit exceeded");
   std::vector<std::string> seen;
   std::optional<std::string> twice;
   auto watch = [&](int depth, Json::parse_event_t event, Json& parsed) {

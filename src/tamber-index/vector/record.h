@@ -4,9 +4,9 @@
 #include <fmt/format.h>
 
 #include <initializer_list>
-#include <nlohmann/json.hpp>
 #include <utility>
 
+#include "platform/base/json.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -14,7 +14,7 @@ namespace tamber {
 using Json = nlohmann::ordered_json;
 
 inline Result<Json> parse_json(std::string_view text) {
-  Json json = Json::parse(text, nullptr, false);
+  Json json = parse_untrusted_json<Json>(text);
   if (json.is_discarded()) return fail(kIndexError, fmt::format("Failed to parse index metadata: {}", text));
   return json;
 }

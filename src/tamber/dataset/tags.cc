@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include <nlohmann/json.hpp>
 #include <set>
 
+#include "platform/base/json.h"
 #include "platform/base/unicode.h"
 #include "platform/runtime/concurrent.h"
 
@@ -41,6 +41,7 @@ Result<Tag> parse(std::string_view text) {
   constexpr std::string_view kSpace = " \t\r\n";
   size_t end = text.find_last_not_of(kSpace) + 1;
   if (end == 0) return refused(text, text.size(), "EOF while parsing a value");
+  if (is_too_deep_json(text)) return refused(text, 0, "recursion limit exceeded");
   std::set<std::string> keys;
   std::optional<std::string> repeated;
   Json json;
@@ -98,7 +99,11 @@ Result<std::map<std::string, Tag>> Tags::list() const {
 }
 
 Result<Tag> Tags::read(const StorePath& path) const {
-  auto bytes = place_->store->read(path);
+  constexpr uint64_t kLongest = 1 << 20;
+  auto file = place_->store->open(path);
+  if (file && (*file)->size() > kLongest)
+    return fail(kIo, fmt::format("the tag {} has {} bytes, which is no tag", path.text(), (*file)->size()));
+  auto bytes = file ? (*file)->read_all() : std::unexpected(file.error());
   if (!bytes) return std::unexpected(bytes.error().as(kIo));
   return catching([&] { return parse(bytes->text()); });
 }

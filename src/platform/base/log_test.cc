@@ -1,0 +1,18 @@
+#include "platform/base/log.h"
+
+#include <gtest/gtest.h>
+
+namespace tamber::platform {
+namespace {
+
+// Whoever writes a table's files must not write lines of the log.
+TEST(LogDeathTest, WhatIsLoggedStaysInItsLine) {
+  auto log = [] {
+    log_warning("tamber", "the tag \"{}\" é", "a\n2026-01-01 error\x1b[2J\xc2\x9b");
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(log(), testing::ExitedWithCode(0), R"(warning tamber: the tag "a\\n2026-01-01 error\\x1b\[2J\\x9b" é)");
+}
+
+}  // namespace
+}  // namespace tamber::platform
