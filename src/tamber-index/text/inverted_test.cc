@@ -166,6 +166,7 @@ std::string random_text(std::mt19937_64& random, size_t words) {
 
 TextQuery random_query(std::mt19937_64& random) {
   TextQuery query{.words = random_text(random, 3), .count = random() % 4 ? 1 + random() % 20 : 100'000};
+  query.wand_factor = random() % 2 ? 1 : 0.5f;  // only larger ones may miss something
   switch (random() % 4) {
     case 0: query.all = true; break;
     case 1: query.slop = random() % 3; break;

@@ -80,11 +80,14 @@ class CombineNode final : public PlanNode {
         std::vector<Scores> found;
         for (const auto& input : inputs) {
           auto& scores = found.emplace_back();
-          auto stream = TRY(input->execute(context));
-          while (auto batch = TRY(stream->next())) {
-            auto rows = batch->column<uint64_t>(0);
-            auto values = batch->column<float>(1);
-            for (size_t i = 0; i < batch->num_rows; ++i) scores.push_back({rows[i], values[i]});
+          auto batches = TRY(collect(*TRY(input->execute(context))));
+          size_t count = 0;
+          for (const auto& batch : batches) count += batch.num_rows;
+          scores.reserve(count);
+          for (const auto& batch : batches) {
+            auto rows = batch.column<uint64_t>(0);
+            auto values = batch.column<float>(1);
+            for (size_t i = 0; i < batch.num_rows; ++i) scores.push_back({rows[i], values[i]});
           }
           if (!std::ranges::is_sorted(scores, {}, &ScoredRow::row)) std::ranges::sort(scores, {}, &ScoredRow::row);
         }

@@ -40,7 +40,7 @@ struct Table {
 FtsQuery match(std::string words) { return {MatchQuery{.column = "text", .terms = std::move(words)}}; }
 std::shared_ptr<const FtsQuery> shared(FtsQuery query) { return std::make_shared<const FtsQuery>(std::move(query)); }
 
-void search(benchmark::State& state) {
+void search_texts(benchmark::State& state) {
   static const Table table;
   static const std::pair<const char*, FtsQuery> queries[] = {
       {"one match", match("common usual")},
@@ -51,10 +51,15 @@ void search(benchmark::State& state) {
   };
   const auto& [name, query] = queries[state.range(0)];
   state.SetLabel(name);
-  Scanner scanner{.dataset = *table.dataset, .columns = std::vector<std::string>(), .text = query, .limit = 10};
-  for (auto _ : state) benchmark::DoNotOptimize(collect(*scanner.stream().value()).value());
+  Scanner scanner{.dataset = *table.dataset, .text = query, .limit = 10};
+  if (!prewarm_index(*table.dataset, "text_idx")) return state.SkipWithError("no index");
+  for (auto _ : state) {
+    auto found = scanner.stream();
+    if (!found) return state.SkipWithError(found.error().display().c_str());
+    benchmark::DoNotOptimize(collect(**found).value());
+  }
 }
-BENCHMARK(search)->DenseRange(0, 4)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(search_texts)->DenseRange(0, 4)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace tamber

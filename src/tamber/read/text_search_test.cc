@@ -78,6 +78,11 @@ TEST(TextSearch, puts_queries_together) {
 
   Scanner after{.dataset = table, .columns = {{"id"}}, .filter = "_score < 0.5 AND id > 1", .text = match("red")};
   EXPECT_EQ(to_json(*(*after.stream().value()->next().value()).columns[0]), "[3]");
+  // The best row alone doesn't pass.
+  after.limit = 1;
+  EXPECT_FALSE(*after.stream().value()->next());
+  after.text_limit = 10;
+  EXPECT_TRUE(*after.stream().value()->next());
 
   table = with_index(table, "title");
   EXPECT_EQ(search(table, match("red", {})).size(), 4);  // found in both columns, each row once
