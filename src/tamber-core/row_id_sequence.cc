@@ -121,13 +121,27 @@ void RowIdSequence::append(uint64_t id, uint64_t count, bool same_stretch) {
   size_ += count;
 }
 
+std::optional<uint32_t> RowIdSequence::unordered_stretch_across(uint64_t row) const {
+  if (row == 0 || row >= size_) return std::nullopt;
+  size_t after = run_of(row);
+  uint32_t stretch = runs_[after].stretch;
+  if (runs_[run_of(row - 1)].stretch != stretch) return std::nullopt;
+  auto runs = std::ranges::equal_range(runs_, stretch, {}, &Run::stretch);
+  return std::ranges::is_sorted(runs, {}, &Run::id) ? std::nullopt : std::optional(stretch);
+}
+
 void RowIdSequence::append(const RowIdSequence& other, uint64_t begin, uint64_t end) {
   if (begin >= end) return;
+  // The parts of a stretch that is cut must not overlap either. When its ids are in no order, only single runs don't.
+  auto cut_before = other.unordered_stretch_across(begin), cut_behind = other.unordered_stretch_across(end);
+  auto same_stretch = [&](const Run& last, const Run& next) {
+    return last.stretch == next.stretch && cut_before != next.stretch && cut_behind != next.stretch;
+  };
   size_t first = other.run_of(begin);
   for (size_t i = first; i < other.runs_.size() && other.runs_[i].row < end; ++i) {
     const Run& run = other.runs_[i];
     uint64_t from = std::max<uint64_t>(run.row, begin), to = std::min(other.end_of(i), end);
-    append(run.id + (from - run.row), to - from, i > first && run.stretch == other.runs_[i - 1].stretch);
+    append(run.id + (from - run.row), to - from, i > first && same_stretch(other.runs_[i - 1], run));
   }
 }
 

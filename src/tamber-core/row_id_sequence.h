@@ -62,6 +62,8 @@ class RowIdSequence {
 
   uint64_t end_of(size_t run) const { return run + 1 < runs_.size() ? runs_[run + 1].row : size_; }
   size_t run_of(uint64_t row) const;
+  // The stretch that has both this row and the one before, if its ids don't ascend.
+  std::optional<uint32_t> unordered_stretch_across(uint64_t row) const;
   void append(uint64_t id, uint64_t count, bool same_stretch);
 
   std::vector<Run> runs_;

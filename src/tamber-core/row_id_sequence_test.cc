@@ -50,6 +50,18 @@ TEST(RowIdSequence, ReadsEveryStoredForm) {
   }
 }
 
+// Other programs refuse tables in which stretches overlap.
+TEST(RowIdSequence, CutsUnorderedStretchesIntoPartsThatDoNotOverlap) {
+  auto ids = read_row_ids(bytes({0x0a, 0x10, 0x2a, 0x0e, 0x0a, 0x0c, 0x08, 0x03, 0x12, 0x08, 6, 0, 0, 0, 4, 0, 1, 0}));
+  ASSERT_EQ(ids_of(ids.value()), (std::vector<uint64_t>{9, 3, 7, 4}));
+  for (auto [begin, end, segments] : {std::tuple(0, 4, 1), {0, 2, 2}, {2, 4, 2}}) {
+    RowIdSequence part;
+    part.append(*ids, begin, end);
+    EXPECT_EQ(decode<ids::RowIdSequence>(write_row_ids(part)).value().segments_size(), segments);
+    EXPECT_EQ(part.size(), static_cast<uint64_t>(end - begin));
+  }
+}
+
 TEST(RowIdSequence, KeepsIdsThatJustFitTheirWidth) {
   for (uint64_t span : {65'535, 65'536}) {
     RoaringBitmap gone;
