@@ -68,6 +68,31 @@ class BucketStore final : public CloudClient {
     return std::make_unique<Parts>(*this, path, percent_encode(id));
   }
 
+  Result<> end_uploads(const StorePath& directory, std::chrono::system_clock::time_point begun_before) override {
+    std::string query = "uploads=&prefix=" + percent_encode(directory.text() + "/"), place;
+    while (true) {
+      XmlAnswer page(TRY(send(directory, request("GET", StorePath(), query + place))).body);
+      if (page.name() != "ListMultipartUploadsResult" || !page.is_whole())
+        return fail(kStoreError, directory.text(), "the store answered no list of uploads");
+      std::vector<std::pair<StorePath, std::string>> old;
+      page.each("Upload", [&](const XmlAnswer::TextOf& text) {
+        auto path = StorePath::parse(text("Key"));
+        auto begun = parse_moment(text("Initiated"));
+        if (path && path->is_below(directory) && begun != decltype(begun)() && begun < begun_before)
+          old.emplace_back(*std::move(path), text("UploadId"));
+        return true;
+      });
+      for (auto& [path, id] : old) {
+        auto ended = send(path, request("DELETE", path, "uploadId=" + percent_encode(id)));
+        if (!ended && !ended.error().is(kObjectNotFound)) return std::unexpected(std::move(ended).error());
+      }
+      std::string next = "&key-marker=" + percent_encode(page.text("NextKeyMarker")) +
+                         "&upload-id-marker=" + percent_encode(page.text("NextUploadIdMarker"));
+      if (page.text("IsTruncated") != "true" || next == place) return {};
+      place = std::move(next);
+    }
+  }
+
   Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
     if (if_exists == IfExists::Fail && !options_.copy_only) {
       TRY(put(to, TRY(get(from)), if_exists));

@@ -39,11 +39,12 @@ inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Object {subject}: this s
 
 // What a store is like. Readers, writers and listings go by this, and never by where its objects lie.
 struct StoreTraits {
-  bool remote = true;           // every call is a request over a network
-  bool lists_in_order = true;   // of the path texts
-  bool equal_parts = false;     // all parts of an upload must have one size
-  size_t at_once = 64;          // so many requests
-  uint64_t block_size = 65536;  // reads closer together than this are better one read
+  bool remote = true;                 // every call is a request over a network
+  bool lists_in_order = true;         // of the path texts
+  bool equal_parts = false;           // all parts of an upload must have one size
+  bool unproven_create_only = false;  // some servers of this kind replace objects although they are told IfExists::Fail
+  size_t at_once = 64;                // so many requests
+  uint64_t block_size = 65536;        // reads closer together than this are better one read
 };
 
 struct ObjectInfo {
@@ -118,6 +119,11 @@ class StoreClient {
   }
   // With everything below it. Never the root.
   virtual Result<> remove_directory(const StorePath& path) = 0;
+  // Frees the parts of uploads below the directory that were begun before then, and that nobody finished since their
+  // process was killed.
+  virtual Result<> end_uploads(const StorePath& /*directory*/, std::chrono::system_clock::time_point /*begun_before*/) {
+    return {};
+  }
 
   // Makes a directory where the store has such a thing, with those above it. Objects need none. Also frees the space of
   // directories in it whose removal was broken off.

@@ -33,6 +33,10 @@ Result<Taken> take(const Descriptor& folder, int kind, Clock::time_point last) {
   return Taken::Yes;
 }
 
+std::unexpected<Error> still_held(const StorePath& path) {
+  return fail(kTimedOut, "others don't let go of " + file_name(path));
+}
+
 }  // namespace
 
 // Whoever comes passes a gate first, the lock on the folder above, and leaves it open behind him. Who wants the folder
@@ -41,8 +45,8 @@ Result<Taken> take(const Descriptor& folder, int kind, Clock::time_point last) {
 Result<FolderLock> FolderLock::share(const StorePath& path) {
   auto last = Clock::now() + std::chrono::seconds(10);
   Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
-  TRY(take(gate, LOCK_SH, last));
-  TRY(take(folder, LOCK_SH, last));
+  for (const Descriptor* one : {&gate, &folder})
+    if (TRY(take(*one, LOCK_SH, last)) == Taken::Busy) return still_held(path);
   return FolderLock(path, std::move(folder));
 }
 
@@ -52,7 +56,7 @@ Result<std::optional<FolderLock>> FolderLock::alone(const StorePath& path, std::
   for (const Descriptor* one : {&gate, &folder}) {
     Taken taken = TRY(take(*one, LOCK_EX, last));
     if (taken == Taken::NoLocksHere) return std::nullopt;
-    if (taken == Taken::Busy) return fail(kTimedOut, "others don't let go of " + file_name(path));
+    if (taken == Taken::Busy) return still_held(path);
   }
   return FolderLock(path, std::move(folder));
 }
@@ -78,6 +82,8 @@ std::optional<int64_t> last_change(const StorePath& folder) {
   if (::statfs(file_name(folder).c_str(), &system) != 0 || ::stat(file_name(folder).c_str(), &info) != 0 ||
       !std::ranges::count(reliable, static_cast<unsigned>(system.f_type)))
     return std::nullopt;
+  // Ext2, ext3 and small inodes of ext4 count whole seconds, in which a lot may happen.
+  if (info.st_mtim.tv_nsec == 0) return std::nullopt;
   return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
 }
 

@@ -11,7 +11,8 @@ namespace tamber::platform {
 // Many may share a folder, or one has it alone. A lock goes with its object, and with a process that is killed.
 class FolderLock {
  public:
-  // Waits for whoever has the folder alone; but not for good, since that may be a process that was halted.
+  // Waits for whoever has the folder alone; but not for good, since that may be a process that was halted: kTimedOut.
+  // Locks nothing where the file system knows no such locks.
   static Result<FolderLock> share(const StorePath& folder);
   // Nobody new gets a share while this waits. kTimedOut when those who have one keep it for longer than `patience`.
   // Nothing where the file system knows no such locks.
@@ -30,7 +31,7 @@ class FolderLock {
 };
 
 // When a name last came into a local folder or left it, in nanoseconds as its file system counts. Nothing when the
-// folder isn't there.
+// folder isn't there, or its file system's times are too coarse or too old to tell.
 std::optional<int64_t> last_change(const StorePath& folder);
 
 }  // namespace tamber::platform
