@@ -122,6 +122,51 @@ for (const name of ['s3', 's3+ddb'])
       assert.deepStrictEqual(await search(next), [{ a: 3 }]);
     });
 
+for (const name of ['s3', 'az', 's3+ddb'])
+  test(`${name}: a table that is made while somebody drops its name is whole`, async (t) => {
+    const { proxy, options, uri } = await stores[name](t);
+    const [one, two] = [await tamber.databaseNew(uri, options), await tamber.databaseNew(uri, options)];
+    let dropped;
+    proxy.plan = ({ method, url }) =>
+      method === 'PUT' && url.includes('_versions/1') && !dropped ? (dropped = tamber.databaseDropTable.call(two, 't')) : undefined;
+    assert.deepStrictEqual(await search(await createTable(one, 't', [{ a: 1 }])), [{ a: 1 }]);
+    assert.ok(dropped);
+  });
+
+// With such a server writers replace each other's versions.
+test('a server that passes over If-None-Match is named in a warning', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const create = async (name) => {
+    const program = `const { createTable, tamber } = require(${JSON.stringify(path.join(__dirname, 'support'))});
+      tamber.databaseNew(${JSON.stringify(uri)}, ${JSON.stringify(options)})
+        .then((database) => createTable(database, '${name}', [{ a: 1 }]))
+        .then(() => console.error('made'));`;
+    const child = spawn(process.execPath, ['-e', program]);
+    let output = '';
+    child.stderr.on('data', (data) => (output += data));
+    await once(child, 'close');
+    return output;
+  };
+  assert.strictEqual(await create('good'), 'made\n');
+  proxy.plan = (request) => void delete request.headers['if-none-match'];
+  assert.match(await create('bad'), /ignores If-None-Match.*s3\+ddb:\/\/[^]*made\n$/);
+});
+
+test('cleanup ends uploads that nobody will finish', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', [{ a: 1 }]);
+  const upload = (id, age) => `<Upload><Key>some/place/t.tamber/data/x.tamber</Key><UploadId>${id}</UploadId>
+    <Initiated>${new Date(Date.now() - age * 86_400_000).toISOString()}</Initiated></Upload>`;
+  const ended = [];
+  proxy.plan = ({ method, url }) => {
+    if (method === 'GET' && /[?&]uploads/.test(url))
+      return `<ListMultipartUploadsResult>${upload('left', 8)}${upload('running', 6)}</ListMultipartUploadsResult>`;
+    return method === 'DELETE' && url.includes('uploadId') ? (ended.push(/uploadId=(\w+)/.exec(url)[1]), '<Done/>') : undefined;
+  };
+  await tamber.tableCleanupOldVersions.call(table, 0);
+  assert.deepStrictEqual(ended, ['left']);
+});
+
 // Node.js has its own TLS in the process, whose names ours must not meet.
 test('connections are encrypted, to the right server alone', async (t) => {
   const { options, uri } = await startS3(t, { tls });

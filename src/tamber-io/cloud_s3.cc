@@ -119,6 +119,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
     endpoint = TRY(endpoint_of(*endpoint, cloud.http.allow_http));
     bucket.url = virtual_host ? *endpoint : *endpoint + "/" + name;
     cloud.traits.equal_parts = endpoint->contains(kEqualParts);
+    cloud.traits.unproven_create_only = !referee;
   } else {
     // "name--zone--x-s3"
     auto zone = express ? name.substr(0, name.size() - std::min(kExpress.size(), name.size())) : "";

@@ -8,6 +8,7 @@
 
 #include "platform/http/crypto.h"
 #include "platform/runtime/stop.h"
+#include "platform/store/client.h"
 #include "platform/store/json_text.h"
 #include "tamber-core/error.h"
 #include "tamber-core/number.h"
@@ -84,8 +85,17 @@ class DynamoReferee final : public VersionReferee {
     return put;
   }
 
-  Result<> remove(const std::string& table, uint64_t version) override {
-    TRY(ask("DeleteItem", {{"Key", key(table, std::to_string(version))}}));
+  Result<> remove(const std::string& table, const VersionEntry& entry) override {
+    Json removal = {{"Key", key(table, std::to_string(entry.version))},
+                    {"ConditionExpression", "#path = :path"},
+                    {"ExpressionAttributeNames", {{"#path", "path"}}},  // which is also a word of its language
+                    {"ExpressionAttributeValues", {{":path", {{"S", entry.path.text()}}}}}};
+    if (!entry.etag.empty()) {
+      removal["ConditionExpression"] = "#path = :path AND e_tag = :e_tag";
+      removal["ExpressionAttributeValues"][":e_tag"] = {{"S", entry.etag}};
+    }
+    auto removed = ask("DeleteItem", std::move(removal));
+    if (!removed && !removed.error().is(kConditionError)) return std::unexpected(std::move(removed).error());
     return {};
   }
 
@@ -176,7 +186,8 @@ class DynamoReferee final : public VersionReferee {
     for (size_t attempt = 0;; ++attempt) {
       auto response = http_.send(request, options_.retries);
       if (!response && !response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
-      if (!response) return fail(kIo, fmt::format("dynamodb {}: {}", operation, response.error().display()));
+      if (!response)
+        return fail(kStoreBusy, options_.table, fmt::format("dynamodb {}: {}", operation, response.error().display()));
       Json answer = parse_untrusted_json(response->body);
       if (response->ok() && answer.is_object()) return answer;
       std::string type = text_in(answer, "__type");

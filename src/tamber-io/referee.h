@@ -16,7 +16,7 @@ struct VersionEntry {
 };
 
 // Decides which of several writers made a version. Tables go by the text of their folder's path. Any thread may call
-// it.
+// it. kStoreBusy when an answer was lost, and what it was asked for may be done or not.
 class VersionReferee {
  public:
   virtual ~VersionReferee() = default;
@@ -27,7 +27,8 @@ class VersionReferee {
   // when the answer to the first attempt was lost.
   virtual Result<bool> insert(const std::string& table, const VersionEntry& entry) = 0;
   virtual Result<> replace(const std::string& table, const VersionEntry& entry) = 0;
-  virtual Result<> remove(const std::string& table, uint64_t version) = 0;
+  // Only this very entry, and not another one that its version has got since.
+  virtual Result<> remove(const std::string& table, const VersionEntry& entry) = 0;
   virtual Result<> remove_all(const std::string& table) = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "tamber-core/protobuf.h"
 #include "tamber-io/dictionaries.h"
 #include "tamber-io/messages.h"
+#include "tamber-table/deletion_file.h"
 
 namespace tamber {
 namespace {
@@ -194,6 +195,15 @@ Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& pa
   auto file = read(store, path, size, last);
   if (!file) return std::unexpected(in_file(path, file.error()));
   return file;
+}
+
+void add_files(const ManifestFile& version, FileNames& names) {
+  for (const Fragment& fragment : *version.manifest.fragments) {
+    for (const DataFile& file : fragment.files) names.insert("data/" + file.path);
+    if (fragment.deletion_file) names.insert(deletion_file_path({}, fragment.id, *fragment.deletion_file).text());
+  }
+  if (version.manifest.transaction_file) names.insert("_transactions/" + *version.manifest.transaction_file);
+  for (const IndexMetadata& index : version.indices) names.insert("_indices/" + to_text(index.uuid));
 }
 
 Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,

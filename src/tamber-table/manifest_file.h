@@ -1,6 +1,8 @@
 // The file that holds one version: its indexes, its manifest, and a footer that says where the manifest begins.
 #pragma once
 
+#include <unordered_set>
+
 #include "tamber-io/object_store.h"
 #include "tamber-table/index_metadata.h"
 #include "tamber-table/manifest.h"
@@ -22,6 +24,11 @@ struct StoredFragments {
 // fragments, gives those of the `last` one: they are left out here, and make room for those of this version.
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {},
                                    StoredFragments* last = nullptr);
+
+// Files below the table's folder, "data/x.tamber"; of an index its folder.
+using FileNames = std::unordered_set<std::string>;
+// All that a version names.
+void add_files(const ManifestFile& version, FileNames& names);
 
 // What can be had without a look at the fragments, however many there are.
 struct ManifestSummary {

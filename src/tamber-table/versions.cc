@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <charconv>
+#include <map>
+#include <set>
 
 #include "platform/base/log.h"
 #include "platform/base/random.h"
@@ -30,19 +32,61 @@ ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
 StorePath staged_path(const StorePath& path) {
   return path.parent().child(std::string(path.name()) + "-" + make_uuid_text());
 }
-bool is_staged(const StorePath& path) { return !path.name().ends_with(kSuffix); }
 
-NamingScheme scheme_of(const StorePath& path) {
-  std::string_view name = path.name();
-  auto parsed = parse_manifest_name(name.substr(0, name.find(kSuffix) + kSuffix.size()));
-  return parsed ? parsed->scheme : NamingScheme::V2;
+// Whether the store may have done what it was asked for, or do it yet.
+bool is_lost_answer(const Error& error) { return error.is(kStoreBusy) || error.is(kTimedOut) || error.is(kCancelled); }
+
+NamingScheme other(NamingScheme scheme) { return scheme == NamingScheme::V1 ? NamingScheme::V2 : NamingScheme::V1; }
+
+// Of a table in memory: one for all who use it.
+std::shared_ptr<TableLock> lock_of(const StoreClient& store, const StorePath& table) {
+  static std::mutex mutex;
+  static auto* locks = new std::map<std::pair<const StoreClient*, StorePath>, std::weak_ptr<TableLock>>;
+  std::lock_guard guard(mutex);
+  std::erase_if(*locks, [](auto& one) { return one.second.expired(); });
+  auto& known = (*locks)[{&store, table}];
+  auto lock = known.lock();
+  if (!lock) known = lock = std::make_shared<TableLock>();
+  return lock;
 }
 
-ManifestLocation location_of(const VersionEntry& entry) {
-  return {entry.version, entry.path, entry.size, scheme_of(entry.path), entry.etag};
-}
+// The versions of a table in memory, held by one of many.
+class SharedInMemory final : public HeldDirectory {
+ public:
+  SharedInMemory(ObjectStorePtr store, const StorePath& base)
+      : store_(std::move(store)), folder_(versions_folder(base)), lock_(lock_of(store_->client(), base)) {
+    std::lock_guard gate(lock_->gate);
+    table_ = std::shared_lock(lock_->table);
+  }
+
+  Result<std::string> put_new(std::string_view name, const Buffer& bytes) override {
+    return store_->client().put(folder_.child(name), bytes, IfExists::Fail);
+  }
+
+ private:
+  const ObjectStorePtr store_;
+  const StorePath folder_;
+  const std::shared_ptr<TableLock> lock_;
+  std::shared_lock<std::shared_mutex> table_;
+};
 
 }  // namespace
+
+ExclusiveVersions::ExclusiveVersions(ObjectStorePtr store, std::shared_ptr<TableLock> lock)
+    : store_(std::move(store)), lock_(std::move(lock)) {
+  std::lock_guard gate(lock_->gate);
+  table_ = std::unique_lock(lock_->table);
+}
+
+Result<> ExclusiveVersions::remove(const StorePath& manifest) const {
+  return folder_ ? folder_->remove(manifest.name()) : store_->remove(manifest);
+}
+
+std::unexpected<Error> unknown_outcome(uint64_t version, const Error& why) {
+  return fail(kUnknownOutcome,
+              fmt::format("It is not known whether version {} has this change: look before you repeat it. {}", version,
+                          why.display()));
+}
 
 StorePath manifest_path(const StorePath& base, uint64_t version, NamingScheme scheme) {
   if (is_detached(version)) return versions_folder(base).child(fmt::format("d{}{}", version, kSuffix));
@@ -124,7 +168,21 @@ Result<ManifestLocation> Versions::latest_in_store() const {
   return *std::move(latest);
 }
 
-Result<ManifestLocation> Versions::find(uint64_t version, std::optional<NamingScheme> scheme) const {
+Result<bool> Versions::exist() const {
+  if (auto* referee = store_->referee())
+    while (auto entry = TRY(referee->latest(base_.text()))) {
+      auto location = settle(*entry);
+      if (!location && !is_not_found(location.error())) return std::unexpected(std::move(location).error());
+      if (location && TRY(store_->exists(location->path))) return true;
+      log_debug(kTarget, "version {} of {} has no manifest any more and is forgotten", entry->version, base_.text());
+      TRY(referee->remove(base_.text(), *entry));
+    }
+  auto latest = latest_in_store();
+  if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
+  return latest.has_value();
+}
+
+Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) const {
   auto* referee = store_->referee();
   if (!referee) return find_in_store(version, scheme);
   if (auto entry = TRY(referee->find(base_.text(), version))) return settle(*std::move(entry));
@@ -137,9 +195,9 @@ Result<ManifestLocation> Versions::find(uint64_t version, std::optional<NamingSc
   return found;
 }
 
-Result<ManifestLocation> Versions::find_in_store(uint64_t version, std::optional<NamingScheme> scheme) const {
-  for (NamingScheme one : {NamingScheme::V2, NamingScheme::V1}) {
-    if (scheme.value_or(one) != one) continue;
+Result<ManifestLocation> Versions::find_in_store(uint64_t version, NamingScheme scheme) const {
+  // Some program may have given all manifests names of the other scheme since.
+  for (NamingScheme one : {scheme, other(scheme)}) {
     auto found = look_up({version, one});
     if (found || !is_not_found(found.error())) return found;
   }
@@ -177,20 +235,30 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   return versions;
 }
 
-Result<std::shared_ptr<HeldDirectory>> Versions::hold() const {
+Result<std::shared_ptr<HeldDirectory>> Versions::hold(WhenStalled stalled) const {
   struct Held {
     std::unique_ptr<HeldDirectory> folder;
-    FolderLock lock;
+    std::optional<FolderLock> lock;
   };
-  auto folder = TRY(store_->client().hold(versions_folder(base_)));
-  if (!folder) return nullptr;
-  auto held = std::make_shared<Held>(std::move(folder), TRY(FolderLock::share(versions_folder(base_))));
+  StorePath path = versions_folder(base_);
+  auto folder = TRY(store_->client().hold(path));
+  if (!folder && store_->traits().remote) return nullptr;
+  if (!folder) return std::make_shared<SharedInMemory>(store_, base_);
+  auto lock = FolderLock::share(path);
+  if (!lock && (stalled == WhenStalled::Fail || !lock.error().is(kTimedOut)))
+    return std::unexpected(std::move(lock).error());
+  auto held = std::make_shared<Held>(std::move(folder));
+  if (lock) held->lock = *std::move(lock);
   return std::shared_ptr<HeldDirectory>(held, held->folder.get());
 }
 
-Result<std::optional<FolderLock>> Versions::hold_alone(std::chrono::milliseconds patience) const {
-  if (!TRY(store_->client().hold(versions_folder(base_)))) return std::nullopt;
-  return FolderLock::alone(versions_folder(base_), patience);
+Result<std::optional<ExclusiveVersions>> Versions::hold_alone(std::chrono::milliseconds patience) const {
+  auto folder = TRY(store_->client().hold(versions_folder(base_)));
+  if (!folder && store_->traits().remote) return std::nullopt;
+  if (!folder) return ExclusiveVersions(store_, lock_of(store_->client(), base_));
+  auto lock = TRY(FolderLock::alone(versions_folder(base_), patience));
+  if (!lock) return std::nullopt;
+  return ExclusiveVersions(*std::move(lock));
 }
 
 Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {
@@ -203,9 +271,14 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
   Buffer bytes = TRY(encode_manifest(manifest, indices));
   StorePath path = manifest_path(base_, manifest.version, scheme);
   if (store_->referee()) return claim(manifest, bytes, path, scheme);
+  // Who met the table under other names may have been faster.
+  if (!store_->traits().remote && !is_detached(manifest.version) &&
+      TRY(store_->exists(manifest_path(base_, manifest.version, other(scheme)))))
+    return std::nullopt;
   auto etag = folder ? folder->put_new(path.name(), bytes) : store_->client().put(path, bytes, IfExists::Fail);
   if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag), last_change()};
   if (etag.error().is(kObjectExists) || etag.error().is(kPreconditionFailed)) return std::nullopt;
+  if (store_->traits().remote && is_lost_answer(etag.error())) return unknown_outcome(manifest.version, etag.error());
   return std::unexpected(std::move(etag).error());
 }
 
@@ -219,8 +292,12 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   auto claimed = referee.insert(base_.text(), entry);
   if (!claimed || !*claimed) {
     // The answer may have been lost, or be that to our own repeated question.
-    auto found = TRY(referee.find(base_.text(), entry.version));
-    if (!found && !claimed) return std::unexpected(std::move(claimed).error());  // it may still arrive: the file stays
+    auto answer = referee.find(base_.text(), entry.version);
+    if (!answer) return unknown_outcome(entry.version, answer.error());
+    auto found = *std::move(answer);
+    if (!found && !claimed && is_lost_answer(claimed.error()))  // it may still arrive: the file stays
+      return unknown_outcome(entry.version, claimed.error());
+    if (!found && !claimed) return std::unexpected(std::move(claimed).error());
     if (!found || found->path != entry.path) {
       (void)store_->remove(entry.path);
       return std::nullopt;
@@ -228,38 +305,76 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   }
   auto settled = settle(entry);
   if (settled) return *std::move(settled);
+  if (is_not_found(settled.error())) {
+    // Who dropped the table has removed the manifest. With the entry alone, nobody could use its name again.
+    TRY(referee.remove(base_.text(), entry));
+    return std::unexpected(std::move(settled).error());
+  }
   log_warning(kTarget, "version {} of {} is published, but its manifest has no final name yet: {}", entry.version,
               base_.text(), settled.error().display());
   return ManifestLocation{entry.version, path, entry.size, scheme, {}};
 }
 
-// Gives the manifest of an entry its final name, unless it has that. Several may do it at the same time.
+// Gives the manifest of an entry its final name, unless it has that. Several may do it at the same time. kNotFound when
+// there is no such file.
 Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
-  if (!is_staged(entry.path)) return location_of(entry);
-  StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme_of(entry.path)));
+  // Whoever may write to the referee's table must not have other objects renamed or read.
+  NamingScheme scheme = NamingScheme::V2;
+  auto is_named = [&](NamingScheme one) {
+    scheme = one;
+    std::string_view name = entry.path.name();
+    StorePath final_path = manifest_path(base_, entry.version, one);
+    return entry.path.parent() == final_path.parent() && name.starts_with(final_path.name()) &&
+           (name.size() == final_path.name().size() || name[final_path.name().size()] == '-');
+  };
+  if (!is_named(NamingScheme::V2) && !is_named(NamingScheme::V1))
+    return fail(kCorruptFile, entry.path.text(),
+                fmt::format("this can't be the manifest of version {} of {}", entry.version, base_.text()));
+  auto location = [&] { return ManifestLocation{entry.version, entry.path, entry.size, scheme, entry.etag}; };
+  StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme));
+  if (staged == entry.path) return location();
   auto copied = store_->copy(staged, entry.path);
   if (!copied && !is_not_found(copied.error())) return std::unexpected(std::move(copied).error());
   // A copy may have another e-tag.
   auto info = TRY(store_->client().head(entry.path));
   entry.size = info.size;
   entry.etag = info.etag;
-  if (!copied) return location_of(entry);  // somebody else was faster
-  TRY(store_->referee()->replace(base_.text(), entry));
+  if (!copied) return location();  // somebody else was faster
+  auto replaced = store_->referee()->replace(base_.text(), entry);
+  if (!replaced && !TRY(store_->referee()->find(base_.text(), entry.version))) {
+    // Who drops the table has taken the entry away, but may have missed the copy.
+    TRY(withdraw(location()));
+    return fail(kNotFound, entry.path.text());
+  }
+  TRY(std::move(replaced));
   if (auto removed = store_->remove(staged); !removed && !is_not_found(removed.error()))
     log_warning(kTarget, "could not remove {}: {}", staged.text(), removed.error().display());
-  return location_of(entry);
+  return location();
 }
 
 Result<> Versions::withdraw(const ManifestLocation& version) const {
-  if (auto* referee = store_->referee()) TRY(referee->remove(base_.text(), version.version));
-  auto removed = store_->remove(version.path);
-  return !removed && is_not_found(removed.error()) ? Result<>() : removed;  // who drops the table was quicker
+  auto is_other = [&](const std::string& etag) { return !version.etag.empty() && etag != version.etag; };
+  if (auto* referee = store_->referee())
+    if (auto entry = TRY(referee->find(base_.text(), version.version))) {
+      if (is_other(entry->etag)) return {};
+      TRY(referee->remove(base_.text(), *entry));
+    }
+  // Who drops the table may be quicker, and a new one have this version too.
+  auto there = store_->client().head(version.path);
+  if (there && is_other(there->etag)) return {};
+  auto removed = there ? store_->remove(version.path) : Result<>(std::unexpected(there.error()));
+  return !removed && is_not_found(removed.error()) ? Result<>() : removed;
 }
 
 Result<> Versions::drop() const {
   auto* referee = store_->referee();
   if (referee) TRY(referee->remove_all(base_.text()));
-  if (!store_->traits().remote) return store_->remove_directory(base_);
+  if (!store_->traits().remote) {
+    // Tables on disk are out of the reach of writers as soon as they are moved.
+    std::optional<ExclusiveVersions> alone;
+    if (store_->traits().lists_in_order) alone = TRY(hold_alone({}));
+    return store_->remove_directory(base_);
+  }
   // Only what is there now: as soon as the versions are gone, somebody may make a new table.
   std::vector<StorePath> versions, files;
   TRY(store_->list(base_, [&](const ObjectInfo& object) {
@@ -274,14 +389,30 @@ Result<> Versions::drop() const {
     });
   };
   TRY(remove(versions));
-  auto gone = std::chrono::steady_clock::now();
   TRY(remove(files));
-  TRY(platform::pause(gone + kQuickCommit - std::chrono::steady_clock::now()));
-  if (TRY(list()).empty() && !(referee && TRY(referee->latest(base_.text())))) return {};
-  // Either somebody made a new table, which begins with its first version, or this one lacks its files.
-  auto first = find(1);
-  if (first || !is_not_found(first.error())) return first ? Result<>() : std::unexpected(std::move(first).error());
-  return drop();
+  TRY(platform::pause(kQuickCommit));
+  if (!TRY(exist())) return {};
+  return TRY(is_whole_without(files)) ? Result<>() : drop();
+}
+
+// Whether somebody made a new table, which begins with its first version, and none of its versions names one of these
+// files. Else they are of a table whose files are gone.
+Result<bool> Versions::is_whole_without(const std::vector<StorePath>& removed) const {
+  std::set<std::string_view> gone;
+  for (const StorePath& path : removed) gone.insert(std::string_view(path.text()).substr(base_.text().size() + 1));
+  auto versions = TRY(list());
+  if (versions.empty() || versions[0].version != 1) return false;
+  for (const ManifestLocation& location : versions) {
+    auto file = read_manifest(*store_, location.path, location.size);
+    if (!file && is_not_found(file.error())) return false;
+    auto version = TRY(std::move(file));
+    FileNames names;
+    add_files(version, names);
+    if (auto blobs = version.manifest.blob_dataset_version)
+      names.insert(manifest_path(StorePath().child("_blobs"), *blobs, NamingScheme::V2).text());
+    if (std::ranges::any_of(names, [&](const std::string& name) { return gone.contains(name); })) return false;
+  }
+  return true;
 }
 
 }  // namespace tamber

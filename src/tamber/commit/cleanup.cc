@@ -6,6 +6,7 @@
 #include <set>
 #include <unordered_set>
 
+#include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/stop.h"
 #include "tamber-table/deletion_file.h"
@@ -19,23 +20,9 @@ using Time = std::chrono::sys_time<std::chrono::nanoseconds>;
 
 // A file that no version names, yet or any longer, may belong to a write that still runs, up to this age.
 constexpr std::chrono::days kLongestWrite{7};
-// What a writer may take from looking at the versions to publishing the next, where nothing keeps others from removing
-// versions meanwhile.
+// What a writer may take from looking at the versions to publishing the next, and a reader from finding a version to
+// reading it, where nothing keeps others from removing versions meanwhile.
 constexpr std::chrono::minutes kLongestCommit{10};
-
-// Files below the table's folder, "data/x.tamber"; of an index its folder.
-using FileNames = std::unordered_set<std::string>;
-
-void add_files(const Fragment& fragment, FileNames& names) {
-  for (const DataFile& file : fragment.files) names.insert("data/" + file.path);
-  if (fragment.deletion_file) names.insert(deletion_file_path({}, fragment.id, *fragment.deletion_file).text());
-}
-
-void add_files(const ManifestFile& version, FileNames& names) {
-  for (const Fragment& fragment : *version.manifest.fragments) add_files(fragment, names);
-  if (version.manifest.transaction_file) names.insert("_transactions/" + *version.manifest.transaction_file);
-  for (const IndexMetadata& index : version.indices) names.insert("_indices/" + to_text(index.uuid));
-}
 
 bool is_uuid(std::string_view text) {
   if (text.size() != 36) return false;
@@ -69,10 +56,12 @@ class Cleanup {
     chosen_ = std::move(known_.old);
     choosing_ = false;
     for (std::span<const ManifestLocation> left = chosen_; !left.empty();) {
-      // Writers wait meanwhile, but not long.
-      auto some = left.first(std::min<size_t>(left.size(), 1000));
-      if (!TRY(remove_versions(some, stats))) return stats;
-      left = left.subspan(some.size());
+      // Writers wait meanwhile, but not long; and what may have to come back takes memory.
+      size_t count = 0;
+      for (uint64_t bytes = 0; count < std::min<size_t>(left.size(), 1000) && bytes < (64 << 20); ++count)
+        bytes += left[count].size.value_or(0);
+      TRY(remove_versions(left.first(count), stats));
+      left = left.subspan(count);
     }
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
@@ -134,8 +123,10 @@ class Cleanup {
     return std::ranges::any_of(tagged_, [&](auto& tag) { return tag.second.version == version; });
   }
   bool is_old(uint64_t version, uint64_t timestamp) const {
-    return (wanted_ ? !wanted_->contains(version) : version < first_kept_) &&
-           Time(std::chrono::nanoseconds(timestamp)) < before_;
+    bool may_go = wanted_                ? !wanted_->contains(version)
+                  : is_detached(version) ? options_.delete_detached && version != dataset_.version()
+                                         : version < first_kept_;
+    return may_go && Time(std::chrono::nanoseconds(timestamp)) < before_;
   }
 
   // They follow no other version, and only who knows their number can say whether he still needs them.
@@ -218,8 +209,8 @@ class Cleanup {
   }
 
   // Before any file goes, so that every version that is left is whole, also after a crash in between. What that leaves
-  // of files goes once no write can need them. False when all files have to wait for that.
-  Result<bool> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
+  // of files goes once no write can need them.
+  Result<> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
     // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
     auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
     // By the folder's time others see that something happened since they looked. Its clock ticks every 10 ms at worst.
@@ -230,37 +221,56 @@ class Cleanup {
     for (const ManifestLocation& location : versions) (is_tagged(location.version) ? others : old).push_back(location);
     TRY(look_again(std::move(others)));
 
-    auto remove = [&](size_t i) -> Result<uint64_t> {
-      TRY(removed(alone ? alone->remove(old[i].path.name()) : store_.remove(old[i].path)));
-      return old[i].size.value_or(0);
-    };
-    for (uint64_t bytes : TRY(load_all(old.size(), store_.traits().at_once, remove))) stats.bytes_removed += bytes;
+    auto manifests = TRY(load_all(old.size(), store_.traits().at_once, [&](size_t i) -> Result<Buffer> {
+      if (alone) return TRY(removed(alone->remove(old[i].path))), Buffer();
+      auto manifest = store_.read(old[i].path);
+      if (manifest) TRY(removed(store_.remove(old[i].path)));
+      if (!manifest && is_not_found(manifest.error())) return Buffer();
+      return manifest;
+    }));
+    for (const ManifestLocation& location : old) stats.bytes_removed += location.size.value_or(0);
     stats.old_versions += old.size();
-    if (!alone) return !TRY(restores_any(old));
-    TRY(alone->sync());
-    return true;
+    return alone ? alone->sync() : put_back(old, manifests, stats);
   }
 
-  // Who restores a version writes down that he will before he looks whether it is there.
-  Result<bool> restores_any(const std::vector<ManifestLocation>& versions) const {
+  // Where nobody can be kept from it, somebody may have tagged a version while it went, or begun to restore it. Both
+  // write that down before they look whether the version is there, so it comes back, before any of its files is gone.
+  Result<> put_back(const std::vector<ManifestLocation>& removed, const std::vector<Buffer>& manifests,
+                    RemovalStats& stats) {
+    tagged_ = TRY(Tags(dataset_).list());
+    std::set<uint64_t> restored = TRY(versions_in_restores());
+    std::vector<ManifestLocation> back;
+    for (size_t i = 0; i < removed.size(); ++i) {
+      if (manifests[i].empty() || !(is_tagged(removed[i].version) || restored.contains(removed[i].version))) continue;
+      TRY(store_.put(removed[i].path, manifests[i]));
+      stats.bytes_removed -= removed[i].size.value_or(0);
+      --stats.old_versions;
+      back.push_back(removed[i]);
+    }
+    return look_at(back);
+  }
+
+  // That no version names, since they still run, or have broken off.
+  Result<std::set<uint64_t>> versions_in_restores() const {
     std::vector<std::string> running = TRY(store_.read_directory(dataset_.base().child("_transactions")));
     std::erase_if(running, [&](auto& name) {
       return known_.needed.contains("_transactions/" + name) || known_.released.contains("_transactions/" + name);
     });
-    auto found = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<bool> {
+    auto found = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
       auto transaction = read_transaction(store_, dataset_.base(), running[i]);
       auto* restore = transaction ? std::get_if<op::Restore>(&transaction->operation) : nullptr;
-      return restore && std::ranges::count(versions, restore->version, &ManifestLocation::version);
+      return restore ? restore->version : 0;
     }));
-    return std::ranges::count(found, true) > 0;
+    return std::set(found.begin(), found.end());
   }
 
   Result<> remove_files(RemovalStats& stats) {
-    constexpr std::string_view folders[] = {"_versions", "data", "_deletions", "_transactions", "_indices"};
+    constexpr std::string_view folders[] = {"_versions",     "data",     "_deletions",
+                                            "_transactions", "_indices", "_refs/tags"};
     auto settled = Time(std::chrono::system_clock::now()) - kLongestWrite;
     std::vector<ObjectInfo> garbage, strays;
     for (std::string_view folder : folders) {
-      StorePath path = dataset_.base().child(folder);
+      StorePath path = TRY(StorePath::parse(fmt::format("{}/{}", dataset_.base().text(), folder)));
       TRY(store_.list(path, [&](const ObjectInfo& file) {
         std::string_view name = std::string_view(file.path.text()).substr(path.text().size() + 1);
         bool unverified = !options_.delete_unverified && file.modified >= settled;
@@ -270,6 +280,9 @@ class Cleanup {
       }));
     }
     TRY(remove(garbage, stats));
+    // Not everybody who may remove objects may also list uploads.
+    if (auto ended = store_.client().end_uploads(dataset_.base(), settled); !ended)
+      log_debug("tamber::cleanup", "abandoned uploads may still take space: {}", ended.error().display());
     if (strays.empty()) return {};
     // Machines sleep, and clocks jump: what looks as if it had been left long ago may be about to get its version. Who
     // publishes one looks before whether its files are there, so while nobody publishes there is a last word. These
@@ -343,7 +356,7 @@ class Cleanup {
 // Where nothing keeps writers from publishing while versions are removed, those that one of them may still be about to
 // follow have to stay.
 Time latest_cut_off(const Dataset& dataset, const CleanupOptions& options, Time wanted) {
-  bool guarded = !dataset.store()->traits().remote || dataset.store()->referee() || options.delete_unverified;
+  bool guarded = !dataset.store()->traits().remote || options.delete_unverified;
   return guarded ? wanted : std::min<Time>(wanted, std::chrono::system_clock::now() - kLongestCommit);
 }
 

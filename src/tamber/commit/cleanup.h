@@ -13,6 +13,9 @@ struct CleanupOptions {
   bool delete_unverified = false;
   // Whether a tag on a version that would go makes all fail; else the version just stays.
   bool error_if_tagged_old_versions = true;
+  // Also removes old detached versions, which nothing else ever does: only who knows their numbers can say whether they
+  // are still needed.
+  bool delete_detached = false;
   // How long other writers may be kept from publishing until those that are about to have done so.
   std::chrono::milliseconds patience = std::chrono::seconds(5);
 };
@@ -22,7 +25,7 @@ struct RemovalStats {
   uint64_t old_versions = 0;
 };
 
-// Versions from this one on stay, and so do tagged and detached ones. Other writers, readers of what stays, and other
+// Versions from this one on stay, and so do tagged ones and, unless asked for, detached ones. Other writers, readers of what stays, and other
 // cleanups may go on meanwhile; killed at any moment, this leaves every version whole that it leaves.
 // kCleanup, with nothing removed: see the options.
 Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options = {});

@@ -116,6 +116,7 @@ TEST_F(Cleanup, RemovesWhatNothingNeedsAndIsOurs) {
       {"_versions/4.manifest-" + uuid, days(3), false},
       {"_versions/notes", days(99), false},
       {"_refs/tags/notes", days(99), false},
+      {"_refs/tags/.tmp" + uuid + "-x.json", days(8), true},
   };
   for (auto& stray : strays) put_file(uri_ + "/" + stray.name, stray.age);
 
@@ -210,6 +211,11 @@ TEST_F(Cleanup, SparesTaggedAndDetachedVersions) {
   ASSERT_TRUE(tags.remove("good") && tags.remove("also"));
   EXPECT_EQ(cleanup_old_versions(table, options).value().old_versions, 1u);
   EXPECT_FALSE(fs::exists(uri_ + "/data/a.tamber"));
+
+  options.delete_detached = true;
+  EXPECT_EQ(cleanup_old_versions(table, options).value().old_versions, 1u);
+  EXPECT_FALSE(fs::exists(uri_ + "/data/b.tamber"));
+  EXPECT_EQ(versions_of(table), (std::vector<uint64_t>{5}));
 }
 
 TEST_F(Cleanup, FollowsCommitsAsTheTableAsksForIt) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/reuse.h"
@@ -34,13 +35,15 @@ std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
       fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
 }
 
-// What others made of the table after a version, oldest first.
-Result<std::vector<Published>> published_after(const Dataset& known) {
+// What others made of the table after a version, oldest first. Takes note when its manifest has got another name.
+Result<std::vector<Published>> published_after(Dataset& known) {
   if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
   // Somebody may have dropped the table, and perhaps made another one in its place.
   if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))
     return dropped(known.base());
+  if (locations[0].version == known.version() && locations[0].scheme != known.location().scheme)
+    known = Dataset(known.place(), {known.manifest(), known.indices(), locations[0]});
 
   std::vector<ManifestLocation> newer;
   for (auto& location : locations) {
@@ -82,33 +85,62 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
   return first && is_gone(*first);
 }
 
+// Whether a version came so late that its number had been used, and cleaned up with the version before: then the newer
+// ones know nothing of it. Where a referee gives out the numbers, none comes twice.
+Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
+  const ObjectStore& store = *made.store();
+  auto there = TRY(made.place()->versions.list(before.version()));
+  auto next = std::ranges::upper_bound(there, made.version(), {}, &ManifestLocation::version);
+  if (store.referee() || next == there.end() || there.front().version == before.version()) return false;
+  // Or somebody has built on it already, and cleaned up behind it.
+  FileNames older, ours, theirs;
+  add_files({*before.manifest(), *before.indices()}, older);
+  add_files({*made.manifest(), *made.indices()}, ours);
+  add_files(TRY(read_manifest(store, next->path, next->size)), theirs);
+  if (std::ranges::any_of(ours, [&](auto& file) { return !older.contains(file) && theirs.contains(file); }))
+    return false;
+  return TRY(store.client().head(next->path)).modified <= TRY(store.client().head(made.location().path)).modified;
+}
+
 // Whether all that a write prepared is still there. Cleanup takes files of no version after a week: also those of a
-// write that slept so long with its machine, or whose clock was put forward meanwhile.
-Result<bool> has_its_files(const Dataset& newest, const Operation& operation) {
-  const ObjectStore& store = *newest.store();
-  auto are_there = [&](const std::vector<Fragment>& fragments) -> Result<bool> {
+// write that slept so long with its machine, or whose clock was put forward meanwhile. Who drops a table takes them at
+// once. `newest`: the version that the write builds on, if there is one.
+Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, const Operation& operation) {
+  std::vector<StorePath> files, folders;
+  auto add = [&](const std::vector<Fragment>& fragments) {
     for (const Fragment& fragment : fragments) {
-      auto older = newest.fragment(fragment.id);
+      auto older = newest ? newest->fragment(fragment.id) : std::nullopt;
       for (const DataFile& file : fragment.files)
-        if (!(older && std::ranges::count(older->record().files, file)) &&
-            !TRY(store.exists(newest.base().child("data").child(file.path))))
-          return false;
-      if (fragment.deletion_file &&
-          !TRY(store.exists(deletion_file_path(newest.base(), fragment.id, *fragment.deletion_file))))
-        return false;
+        if (!older || !std::ranges::count(older->record().files, file))
+          files.push_back(place.base.child("data").child(file.path));
+      if (fragment.deletion_file) files.push_back(deletion_file_path(place.base, fragment.id, *fragment.deletion_file));
     }
-    return true;
   };
-  auto all = [&](const auto& change) -> Result<bool> {
-    bool there = true;
-    if constexpr (requires { change.fragments; }) there = there && TRY(are_there(change.fragments));
-    if constexpr (requires { change.updated_fragments; }) there = there && TRY(are_there(change.updated_fragments));
-    if constexpr (requires { change.new_fragments; }) there = there && TRY(are_there(change.new_fragments));
-    if constexpr (requires { change.groups; })
-      for (auto& group : change.groups) there = there && TRY(are_there(group.new_fragments));
-    return there;
+  auto add_index = [&](const Uuid& uuid) { folders.push_back(place.base.child("_indices").child(to_text(uuid))); };
+  std::visit(
+      [&](const auto& change) {
+        if constexpr (requires { change.fragments; }) add(change.fragments);
+        if constexpr (requires { change.updated_fragments; }) add(change.updated_fragments);
+        if constexpr (requires { change.new_fragments; }) add(change.new_fragments);
+        if constexpr (requires { change.groups; })
+          for (auto& group : change.groups) add(group.new_fragments);
+        if constexpr (requires { change.rewritten_indices; })
+          for (auto& index : change.rewritten_indices) add_index(index.new_id);
+        if constexpr (requires { change.new_indices; })
+          for (auto& index : change.new_indices)
+            if (index.name != kFragmentReuseIndex) add_index(index.uuid);  // which seldom has a file
+      },
+      operation);
+  auto is_there = [&](size_t i) -> Result<bool> {
+    if (i < files.size()) return place.store->exists(files[i]);
+    return !TRY(place.store->read_directory(folders[i - files.size()])).empty();
   };
-  return std::visit(all, operation);
+  size_t count = files.size() + folders.size();
+  if (place.store->traits().remote)
+    return !std::ranges::count(TRY(load_all(count, place.store->traits().at_once, is_there)), false);
+  for (size_t i = 0; i < count; ++i)
+    if (!TRY(is_there(i))) return false;
+  return true;
 }
 
 // Puts the own deletions together with those that others made in the same fragments, in new deletion files.
@@ -221,6 +253,30 @@ uint64_t now() {
       .count();
 }
 
+// Some servers that speak S3 pass over the condition of a put. Then writers replace each other's versions, and nobody
+// would notice.
+void check_create_only(const Dataset::Place& place, const std::string& transaction_file,
+                       const Transaction& transaction) {
+  if (!place.store->traits().unproven_create_only) return;
+  auto bytes = encode_transaction(transaction);
+  StorePath path = place.base.child("_transactions").child(transaction_file);
+  if (bytes && place.store->client().put(path, *bytes, IfExists::Fail))
+    log_warning(
+        "tamber::commit",
+        "The server of {} ignores If-None-Match: with more than one writer, rows get lost without an error. Use "
+        "the scheme s3+ddb://, which lets a table of DynamoDB decide between writers.",
+        place.base.text());
+}
+
+// Where the version lies that a write has just tried to publish, when an answer about it was lost; nothing when it is
+// somebody else's.
+Result<std::optional<ManifestLocation>> find_own(const Dataset::Place& place, uint64_t version, NamingScheme scheme,
+                                                 const std::string& transaction_file) {
+  auto location = TRY(place.versions.find(version, scheme));
+  auto summary = TRY(read_manifest_summary(*place.store, location.path, location.size));
+  return summary.transaction_file == transaction_file ? std::optional(std::move(location)) : std::nullopt;
+}
+
 // Nothing when somebody else published this version first.
 Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
                                        const Transaction& transaction, const std::string& transaction_file,
@@ -229,6 +285,8 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
   next.manifest.timestamp = now();
   auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
   if (!published && is_not_found(published.error())) return dropped(place->base);
+  if (!published && published.error().is(kUnknownOutcome))
+    if (auto found = find_own(*place, next.manifest.version, scheme, transaction_file)) published = *std::move(found);
   auto location = TRY(std::move(published));
   if (!location) return std::nullopt;
   if (!location->etag.empty())
@@ -324,7 +382,8 @@ class Commit {
 
 Result<Dataset> Commit::attempt() {
   // From here on, a table that takes the place of this one is out of reach.
-  auto folder = newest_.place()->versions.hold();
+  bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
+  auto folder = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
   if (!folder && is_not_found(folder.error())) return dropped(newest_.base());
   auto held = TRY(std::move(folder));
   auto looked = std::chrono::steady_clock::now();
@@ -345,11 +404,9 @@ Result<std::optional<Dataset>> Commit::look() {
   auto changes = published_after(newest_);
   // Over a network, the version that can't be read may be the one that this write has just made: whoever took that for
   // a conflict would write the rows twice, or remove their files.
-  if (!changes && is_conflict(changes.error()) && published_before_ && newest_.store()->traits().remote)
-    return fail(kIo,
-                fmt::format("It is not known whether version {} has this change, for it can't be read: look before "
-                            "you repeat it.",
-                            newest_.version() + 1));
+  if (!changes && is_conflict(changes.error()) && published_before_ && newest_.store()->traits().remote &&
+      !newest_.store()->referee())
+    return unknown_outcome(newest_.version() + 1, changes.error());
   auto published = TRY(std::move(changes));
   for (auto& one : published)
     if (one.transaction->uuid == rebase_.transaction.uuid) return TRY(Dataset::load(newest_.place(), one.location));
@@ -395,8 +452,8 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
     transaction_file_ = TRY(writing->wait());
 
   auto side = transaction.blobs ? TRY(newest_.blobs()) : std::nullopt;
-  if (held && !(TRY(has_its_files(newest_, transaction.operation)) &&
-                (!side || TRY(has_its_files(*side, *transaction.blobs)))))
+  if (held && !(TRY(has_its_files(*newest_.place(), &newest_, transaction.operation)) &&
+                (!side || TRY(has_its_files(*side->place(), &*side, *transaction.blobs)))))
     return fail(kRetryableCommitConflict, std::to_string(newest_.version()),
                 "Files of this write were removed before it was done, as if it had broken off. Please retry.");
 
@@ -420,6 +477,13 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<HeldDirectory> held,
     TRY(newest_.place()->versions.withdraw(made->location()));
     return dropped(newest_.base());
   }
+  auto late = quick ? false : came_too_late(newest_, *made);
+  if (!late) return unknown_outcome(made->version(), late.error());
+  if (*late) {
+    TRY(newest_.place()->versions.withdraw(made->location()));
+    return fail(kRetryableCommitConflict, std::to_string(made->version()),
+                "Newer versions were made and older ones cleaned up while this one was on its way. Please retry.");
+  }
   clean_up_after_commit(newest_, *made->manifest());
   return *std::move(made);
 }
@@ -436,6 +500,8 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
       return unknown_change(transaction.read_version, seen.error());
     read = TRY(std::move(seen));
   }
+  if (is_detached(read.version()))
+    return fail(kInvalidInput, fmt::format("version {} is detached, so that no version can follow it", read.version()));
   Commit commit(read, std::move(transaction), options);
   return retry_write({.conflicts = 0}, [&] { return commit.attempt(); });
 }
@@ -456,37 +522,80 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   return publish_detached(dataset, transaction, version, options.attempts, held.get());
 }
 
-Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options) {
-  auto place = TRY(Dataset::Place::find(std::move(uri), options.open));
+Result<Dataset> commit(std::string uri, const Transaction& transaction, const CreateOptions& options) {
+  return commit(TRY(Dataset::Place::find(std::move(uri), options.open)), transaction, options);
+}
+
+Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const Transaction& transaction,
+                       const CreateOptions& options) {
   // Also when its first version has long been cleaned up.
-  auto existing = place->versions.latest();
-  if (existing) return fail(kDatasetAlreadyExists, place->base.text());
-  if (!is_not_found(existing.error())) return std::unexpected(std::move(existing).error());
+  if (TRY(place->versions.exist())) return fail(kDatasetAlreadyExists, place->base.text());
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
     return fail(kDatasetNotFound, place->base.text(),
                 "The dataset must already exist unless the operation is Overwrite");
   auto folder = options.folder ? options.folder : TRY(place->versions.begin());
   std::optional<uint64_t> blob_version;
   if (transaction.blobs) blob_version = TRY(create_blobs(*place, *transaction.blobs, options.commit));
-  std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
+
   // Others may have made it meanwhile, and cleaned up its first version.
-  auto held = place->versions.hold();
-  if (!held && is_not_found(held.error())) return dropped(place->base);
-  if (TRY(std::move(held)) && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
-  NextVersion first = TRY(next_version(transaction, nullptr, {},
-                                       {.storage_version = options.commit.storage_version,
-                                        .stable_row_ids = options.stable_row_ids || blob_version,
-                                        .blob_version = blob_version}));
-  TRY(adopt_dictionaries(*place, nullptr, first.manifest));
-  uint64_t version = first.manifest.version;
-  NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
-  if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get())))
-    return *std::move(made);
-  // Perhaps our own, and only the answer got lost.
-  if (auto there = place->versions.find(version, scheme))
-    if (auto made_it = Dataset::transaction_of(*place, *there); made_it && (*made_it)->uuid == transaction.uuid)
-      return Dataset::load(place, *there);
-  return fail(kDatasetAlreadyExists, place->base.text());
+  auto lock = place->versions.hold();
+  if (!lock && is_not_found(lock.error())) return dropped(place->base);
+  auto held = TRY(std::move(lock));
+  if (held && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
+  // Or they dropped what there was under this name. Then the data files are gone, unless they lie in a folder that is
+  // held, and goes with them.
+  auto looked = std::chrono::steady_clock::now();
+  auto has_files = [&]() -> Result<bool> {
+    if (folder) return true;
+    auto side = place->blobs();
+    return TRY(has_its_files(*place, nullptr, transaction.operation)) &&
+           (!transaction.blobs ||
+            (TRY(has_its_files(*side, nullptr, *transaction.blobs)) &&
+             TRY(place->store->exists(manifest_path(side->base, *blob_version, NamingScheme::V2)))));
+  };
+  Task<std::string> writing(jobs(), [&]() -> Result<std::string> {
+    std::string name = TRY(write_transaction(*place->store, place->base, transaction));
+    check_create_only(*place, name, transaction);
+    return name;
+  });
+  bool whole = TRY(has_files());
+  std::string transaction_file = TRY(writing.wait());
+  StorePath transaction_path = place->base.child("_transactions").child(transaction_file);
+
+  auto publish_first = [&]() -> Result<Dataset> {
+    if (!whole) return dropped(place->base);
+    NextVersion first = TRY(next_version(transaction, nullptr, {},
+                                         {.storage_version = options.commit.storage_version,
+                                          .stable_row_ids = options.stable_row_ids || blob_version,
+                                          .blob_version = blob_version}));
+    TRY(adopt_dictionaries(*place, nullptr, first.manifest));
+    uint64_t version = first.manifest.version;
+    NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
+    auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get()));
+    if (!made) {
+      // Perhaps our own, and only the answer got lost.
+      auto own = find_own(*place, version, scheme, transaction_file);
+      if (!own && is_not_found(own.error())) return dropped(place->base);
+      if (!own) return unknown_outcome(version, own.error());
+      if (!*own) return fail(kDatasetAlreadyExists, place->base.text());
+      auto loaded = Dataset::load(place, **own);
+      if (!loaded) return unknown_outcome(version, loaded.error());
+      made = *std::move(loaded);
+    }
+    // Who drops a table over a network waits for those who are quick.
+    if (!place->store->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit)
+      return *std::move(made);
+    auto still_there = has_files();
+    if (still_there && *still_there) still_there = place->store->exists(transaction_path);
+    if (!still_there) return unknown_outcome(version, still_there.error());
+    if (*still_there) return *std::move(made);
+    TRY(place->versions.withdraw(made->location()));
+    return dropped(place->base);
+  };
+  auto made = publish_first();
+  // Buckets would go on listing a table of this name.
+  if (!made && !made.error().is(kUnknownOutcome)) (void)place->store->remove(transaction_path);
+  return made;
 }
 
 }  // namespace tamber

@@ -50,6 +50,8 @@ struct CreateOptions {
 
 // Makes a table: the transaction, an Overwrite, becomes its first version. kDatasetAlreadyExists when one is there; of
 // several that make it at once, one succeeds. kDatasetNotFound when what was there of it was dropped meanwhile.
-Result<Dataset> commit(std::string uri, Transaction transaction, const CreateOptions& options = {});
+Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const Transaction& transaction,
+                       const CreateOptions& options = {});
+Result<Dataset> commit(std::string uri, const Transaction& transaction, const CreateOptions& options = {});
 
 }  // namespace tamber

@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <thread>
 
+#include "platform/runtime/stop.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/testing.h"
+#include "tamber/dataset/tags.h"
 
 namespace tamber {
 namespace {
@@ -84,6 +86,7 @@ TEST_F(Commit, DetachedVersionsStandOutsideTheRow) {
   EXPECT_EQ(contents(opened.checkout(detached.version()).value()), "a b");
   EXPECT_EQ(contents(Dataset::open(uri_, {.version = further.version()}).value()), "a b c");
   EXPECT_EQ(contents(commit_detached(further, {1, op::Restore{1}}).value()), "a");
+  EXPECT_TRUE(append(detached, "c").error().is(kInvalidInput));
 
   auto old = create(uri_ + "1").value();
   EXPECT_EQ(commit_detached(old, {1, op::Append{}}).error().message(),
@@ -224,8 +227,37 @@ TEST_F(Commit, TheNewestVersionIsKnownWithoutTheNamesOfAll) {
   ASSERT_TRUE(table.store()->remove(manifest_path(table.base(), 1, NamingScheme::V1)));
   EXPECT_FALSE(versions.is_still_newest(other.location()));
   EXPECT_TRUE(versions.is_still_newest(other.latest().value().location()));
+  // Where only whole seconds are counted, a lot may have happened in one.
+  std::filesystem::last_write_time(folder, std::chrono::floor<std::chrono::seconds>(now));
+  EXPECT_FALSE(versions.is_still_newest(other.latest().value().location()));
   std::filesystem::remove_all(uri_);
   EXPECT_FALSE(versions.is_still_newest(other.location()));
+}
+
+// As programs do that give all manifests the names of the other scheme.
+TEST_F(Commit, ANumberIsUsedOnceWhateverTheNamesOfManifests) {
+  auto table = append(create(uri_).value(), "a").value();
+  for (uint64_t version : {1, 2})
+    ASSERT_TRUE(table.store()->client().rename(manifest_path(table.base(), version, NamingScheme::V1),
+                                               manifest_path(table.base(), version, NamingScheme::V2)));
+  auto third = append(table, "b").value();
+  EXPECT_EQ(third.location().scheme, NamingScheme::V2);
+  EXPECT_EQ(contents(table.checkout(1).value()), "");
+  // Who looked before all that publishes at the same moment.
+  Manifest late = *table.manifest();
+  late.version = 3;
+  EXPECT_FALSE(table.place()->versions.publish(late, {}, NamingScheme::V1).value());
+  EXPECT_EQ(contents(append(table, "c").value()), "a b c");
+}
+
+TEST_F(Commit, WhoNeedsAnOldVersionWaitsForCleanups) {
+  auto table = append(create(uri_).value(), "a").value();
+  auto cleanup = table.place()->versions.hold_alone({}).value();
+  ASSERT_TRUE(cleanup);
+  UnderStop impatient(Stop::within(std::chrono::milliseconds(20)));
+  EXPECT_TRUE(commit(table, {2, op::Restore{1}}).error().is(kTimedOut));
+  EXPECT_TRUE(Tags(table).create("first", 1).error().is(kTimedOut));
+  EXPECT_TRUE(append(table, "b"));  // takes no harm
 }
 
 TEST_F(Commit, VersionsThatCannotBeChecked) {
@@ -330,8 +362,11 @@ class FailingReferee final : public VersionReferee {
   Result<> replace(const std::string&, const VersionEntry& entry) override {
     return call([&]() -> Result<> { return entries_.at(entry.version) = entry, Result<>(); });
   }
-  Result<> remove(const std::string&, uint64_t version) override {
-    return call([&]() -> Result<> { return entries_.erase(version), Result<>(); });
+  Result<> remove(const std::string&, const VersionEntry& entry) override {
+    return call([&]() -> Result<> {
+      std::erase_if(entries_, [&](auto& one) { return one.first == entry.version && one.second.path == entry.path; });
+      return {};
+    });
   }
   Result<> remove_all(const std::string&) override {
     return call([&]() -> Result<> { return entries_.clear(), Result<>(); });
@@ -396,7 +431,7 @@ TEST_F(Commit, DoesNotTakeItsOwnVersionForAnother) {
   };
   auto made = append(table, "a");
   ASSERT_FALSE(made);
-  EXPECT_TRUE(made.error().is(kIo)) << made.error().display();
+  EXPECT_TRUE(made.error().is(kUnknownOutcome)) << made.error().display();
   EXPECT_EQ(contents(table.latest().value()), "a");
 }
 
@@ -408,6 +443,8 @@ TEST_F(Commit, NeverNamesFilesThatWereRemovedMeanwhile) {
   auto deleted = table.fragments()[0].delete_rows(std::vector<uint32_t>{1, 2}).value();
   std::filesystem::remove_all(uri_ + "/_deletions");
   EXPECT_TRUE(commit(table, {1, op::Delete{{*deleted}, {}, "x"}}).error().is(kRetryableCommitConflict));
+  EXPECT_TRUE(
+      commit(table, {1, op::CreateIndex{{index_on(0, RoaringBitmap{0})}}}).error().is(kRetryableCommitConflict));
   EXPECT_EQ(contents(table.latest().value()), "a");
 }
 
@@ -449,7 +486,9 @@ TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
 // Neither knew of the other, and the stored transactions don't say what the records do.
 TEST_F(Commit, KeepsWhatTwoCompactionsLeftForIndexesToFollow) {
   Dataset table = create(uri_, {new_rows("a"), new_rows("b")}).value();
-  table = commit(table, {table.version(), op::CreateIndex{{index_on(0, RoaringBitmap{0, 1})}}}).value();
+  IndexMetadata index = index_on(0, RoaringBitmap{0, 1});
+  ASSERT_TRUE(table.store()->put(table.base().child("_indices").child(to_text(index.uuid)).child("index.idx"), {}));
+  table = commit(table, {table.version(), op::CreateIndex{{index}}}).value();
   auto compact = [&](uint64_t old, uint64_t id) {
     op::Rewrite::Group group{{table.fragment(old)->record()}, {new_rows(table, std::to_string(id))}};
     group.new_fragments[0].id = id;

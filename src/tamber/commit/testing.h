@@ -22,8 +22,12 @@ inline Fragment new_rows(std::string name) {
   return rows;
 }
 
-// Of a table on disk, where a commit looks whether they are there.
+// With a file, since commits look whether it is there.
 inline Fragment new_rows(const Dataset& table, std::string name) {
+  if (table.store()->traits().lists_in_order) {
+    (void)table.store()->client().put(table.base().child("data").child(name), {}, IfExists::Fail);
+    return new_rows(std::move(name));
+  }
   std::string folder = file_name(table.base()) + "/data";
   std::error_code dropped;
   std::filesystem::create_directory(folder, dropped);

@@ -11,12 +11,22 @@ namespace tamber {
 
 Result<Dataset> Dataset::open(std::string uri, const OpenOptions& options) {
   auto place = TRY(Place::find(std::move(uri), options));
-  auto location = options.version ? place->versions.find(*options.version) : place->versions.latest();
-  if (!location) {
-    if (options.version || !is_not_found(location.error())) return std::unexpected(std::move(location).error());
-    return fail(kDatasetNotFound, place->base.text(), location.error().display());
+  if (options.version) return load(place, TRY(place->versions.find(*options.version)));
+  return load_latest(place);
+}
+
+Result<Dataset> Dataset::load_latest(const std::shared_ptr<const Place>& place) {
+  // As soon as others have made a newer version, they may clean up the one that was found.
+  std::optional<uint64_t> missing;
+  while (true) {
+    auto location = place->versions.latest();
+    if (!location && is_not_found(location.error()))
+      return fail(kDatasetNotFound, place->base.text(), location.error().display());
+    if (!location) return std::unexpected(std::move(location).error());
+    auto newest = load(place, *location);
+    if (newest || !newest.error().is(kDatasetNotFound) || missing == location->version) return newest;
+    missing = location->version;
   }
-  return load(place, *location);
 }
 
 Result<std::shared_ptr<const Dataset::Place>> Dataset::Place::find(std::string uri, const OpenOptions& options) {
@@ -111,8 +121,9 @@ bool Dataset::is_still_newest() const {
 Result<Dataset> Dataset::latest() const {
   if (is_still_newest()) return *this;
   auto location = TRY(place_->versions.latest());
-  if (TRY(lies_at(location))) return Dataset(place_, Record{manifest(), indices(), location});
-  return load(place_, location);
+  auto same = lies_at(location);
+  if (same && *same) return Dataset(place_, Record{manifest(), indices(), location});
+  return load_latest(place_);
 }
 
 Result<uint64_t> Dataset::latest_version() const {

@@ -99,6 +99,9 @@ class Dataset {
   // The version whose manifest lies there. Refuses features that this library does not know.
   static Result<Dataset> load(std::shared_ptr<const Place> place, const ManifestLocation& location);
 
+  // The newest version of what lies there. kDatasetNotFound when no table is there.
+  static Result<Dataset> load_latest(const std::shared_ptr<const Place>& place);
+
   // All that a manifest's file says.
   struct Record {
     ManifestPtr manifest;

@@ -127,7 +127,7 @@ Result<> Tags::create(std::string_view name, uint64_t version) const {
 
 Result<> Tags::update(std::string_view name, uint64_t version) const {
   TRY(check_there(name));
-  return write(name, version);
+  return write(name, version, TRY(place_->store->read(path_of(name))));
 }
 
 Result<> Tags::remove(std::string_view name) const {
@@ -135,18 +135,21 @@ Result<> Tags::remove(std::string_view name) const {
   return place_->store->remove(path_of(name));
 }
 
-Result<> Tags::write(std::string_view name, uint64_t version) const {
+Result<> Tags::write(std::string_view name, uint64_t version, const std::optional<Buffer>& before) const {
   // No cleanup takes the version away between the look at it and the tag.
-  auto held = TRY(place_->versions.hold());
+  auto held = TRY(place_->versions.hold(Versions::WhenStalled::Fail));
   auto found = place_->versions.find(version);
   if (!found && is_not_found(found.error())) return no_such_version(version);
   auto location = TRY(std::move(found));
   uint64_t size = location.size ? *location.size : TRY(place_->store->size(location.path));
   std::string text = fmt::format("{{\n  \"version\": {},\n  \"manifestSize\": {}\n}}", version, size);
   TRY(place_->store->put(path_of(name), Buffer::copy_of(text)));
-  // Where nothing could be held, it may have gone all the same.
-  if (held || TRY(place_->store->exists(location.path))) return {};
-  TRY(place_->store->remove(path_of(name)));
+  // Where nothing keeps cleanups away, it may have gone all the same.
+  if (TRY(place_->store->exists(location.path))) return {};
+  if (before)
+    TRY(place_->store->put(path_of(name), *before));
+  else
+    TRY(place_->store->remove(path_of(name)));
   return no_such_version(version);
 }
 

@@ -22,7 +22,8 @@ class Tags {
 
   // The others fail with kInvalidRef for what can't be a name, and with kRefNotFound where there is no such tag.
   Result<uint64_t> version(std::string_view name) const;
-  // kRefConflict when the tag exists already, kVersionNotFound when the version doesn't.
+  // kRefConflict when the tag exists already, kVersionNotFound when the version doesn't, kTimedOut when a cleanup stands
+  // still that may be about to remove it.
   Result<> create(std::string_view name, uint64_t version) const;
   Result<> update(std::string_view name, uint64_t version) const;
   Result<> remove(std::string_view name) const;
@@ -32,7 +33,8 @@ class Tags {
   StorePath path_of(std::string_view name) const { return folder().child(std::string(name) + ".json"); }
   Result<> check_there(std::string_view name) const;
   Result<Tag> read(const StorePath& path) const;
-  Result<> write(std::string_view name, uint64_t version) const;
+  // `before`: what the tag says now.
+  Result<> write(std::string_view name, uint64_t version, const std::optional<Buffer>& before = {}) const;
 
   std::shared_ptr<const Dataset::Place> place_;
 };

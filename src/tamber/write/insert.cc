@@ -46,7 +46,12 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
   auto place = TRY(Dataset::Place::find(uri, open));
   // Held before the first data file is there: who drops what there is of the table takes it away from the commit too.
   auto folder = TRY(place->versions.begin());
-  NewRows written = TRY(write_rows(*place, schema, rows, version, options.limits));
+  auto result = write_rows(*place, schema, rows, version, options.limits);
+  // Then the folder of the new files went with it.
+  if (!result && is_not_found(result.error()))
+    if (auto held = place->versions.hold(); !held && is_not_found(held.error()))
+      return fail(kDatasetNotFound, place->base.text(), "the table was dropped");
+  NewRows written = TRY(std::move(result));
   NewFiles files(place);
   files.add(written.fragments);
   auto blobs = new_blobs(schema, std::move(written.blobs));
@@ -65,7 +70,7 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
                                .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
   return files.after(
-      commit(uri, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options));
+      commit(place, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options));
 }
 
 }  // namespace

@@ -1,0 +1,392 @@
+// Writers, cleanups and drops that meet where nobody can be locked out: each test lets one of them do its work at the
+// worst moment of another.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/store/testing.h"
+#include "tamber/commit/cleanup.h"
+#include "tamber/commit/testing.h"
+#include "tamber/dataset/tags.h"
+
+namespace tamber {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Objects behind a network. Before or instead of a call, a test may do something else, once.
+class Bucket final : public ForwardingStore {
+ public:
+  struct Event {
+    std::string_view call;
+    std::string path;  // begins so
+    std::function<void()> action;
+    std::optional<Error> lost_answer = {};  // in place of the call's own, which is done all the same
+  };
+  std::function<void()> pause;       // before and after each call
+  std::chrono::hours age_of_all{0};  // in listings
+
+  void before(Event event) {
+    std::lock_guard lock(mutex_);
+    events_.push_back(std::move(event));
+  }
+
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    return meet("put", path, [&] { return ForwardingStore::put(path, bytes, if_exists); });
+  }
+  Result<> remove(const StorePath& path) override {
+    return meet("remove", path, [&] { return ForwardingStore::remove(path); });
+  }
+  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    return ForwardingStore::list(directory, after, [&](ObjectInfo object) {
+      object.modified -= age_of_all;
+      return visit(object);
+    });
+  }
+  Result<Buffer> get(const StorePath& path) override {
+    return meet("get", path, [&] { return ForwardingStore::get(path); });
+  }
+  Result<ObjectInfo> head(const StorePath& path) override {
+    return meet("head", path, [&] { return ForwardingStore::head(path); });
+  }
+
+ private:
+  template <class Call>
+  auto meet(std::string_view call, const StorePath& path, const Call& done) -> decltype(done()) {
+    std::optional<Event> event;
+    {
+      std::lock_guard lock(mutex_);
+      auto found = std::ranges::find_if(
+          events_, [&](const Event& one) { return one.call == call && path.text().starts_with(one.path); });
+      if (found != events_.end()) {
+        event = std::move(*found);
+        events_.erase(found);
+      }
+    }
+    if (event && event->action) event->action();
+    if (pause) pause();
+    auto result = done();
+    if (pause) pause();
+    if (event && event->lost_answer) return std::unexpected(*event->lost_answer);
+    return result;
+  }
+
+  std::mutex mutex_;
+  std::vector<Event> events_;
+};
+
+// Says which versions there are, as a table beside the bucket does.
+class Referee final : public VersionReferee {
+ public:
+  std::map<uint64_t, VersionEntry> entries;
+
+  Result<std::optional<VersionEntry>> latest(const std::string&) override {
+    std::lock_guard lock(mutex_);
+    return entries.empty() ? std::nullopt : std::optional(entries.rbegin()->second);
+  }
+  Result<std::optional<VersionEntry>> find(const std::string&, uint64_t version) override {
+    std::lock_guard lock(mutex_);
+    return entries.contains(version) ? std::optional(entries[version]) : std::nullopt;
+  }
+  Result<bool> insert(const std::string&, const VersionEntry& entry) override {
+    std::lock_guard lock(mutex_);
+    return entries.emplace(entry.version, entry).second;
+  }
+  Result<> replace(const std::string&, const VersionEntry& entry) override {
+    std::lock_guard lock(mutex_);
+    if (!entries.contains(entry.version)) return fail(kIo, "there is no such entry");
+    entries[entry.version] = entry;
+    return {};
+  }
+  Result<> remove(const std::string&, const VersionEntry& entry) override {
+    std::lock_guard lock(mutex_);
+    auto found = entries.find(entry.version);
+    if (found != entries.end() && found->second.path == entry.path && found->second.etag == entry.etag)
+      entries.erase(found);
+    return {};
+  }
+  Result<> remove_all(const std::string&) override {
+    std::lock_guard lock(mutex_);
+    entries.clear();
+    return {};
+  }
+
+ private:
+  std::mutex mutex_;
+};
+
+class InBucket : public testing::TestWithParam<bool> {
+ protected:
+  std::shared_ptr<const Dataset::Place> place_with(std::shared_ptr<VersionReferee> referee) const {
+    return std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
+                                                  std::make_shared<const ObjectStore>(bucket_, StoreOptions(), referee),
+                                                  std::make_shared<Session>(), Cache::disabled());
+  }
+  Result<Dataset> create(const std::string& name) const {
+    (void)place_->store->put(place_->base.child("data").child(name), {});
+    return commit(place_, {0, op::Overwrite{{new_rows(name)}, schema_of({0, 1})}});
+  }
+  Result<Dataset> create_again(const std::string& name) const {
+    auto made = create(name);
+    for (int tries = 5; !made && made.error().is(kDatasetNotFound) && tries; --tries) made = create(name);
+    return made;
+  }
+  Result<> drop() const { return place_->versions.drop(); }
+  Result<Dataset> open() const { return Dataset::load_latest(place_); }
+
+  // As if a version had been made an hour ago.
+  void make_older(uint64_t version) const {
+    auto location = place_->versions.find(version).value();
+    auto file = read_manifest(*place_->store, location.path).value();
+    file.manifest.timestamp -= std::chrono::nanoseconds(1h).count();
+    ASSERT_TRUE(place_->store->put(location.path, encode_manifest(file.manifest, file.indices).value()));
+  }
+
+  // Which files the versions name that are not there.
+  static std::vector<std::string> missing(const Dataset::Place& place) {
+    std::vector<std::string> names;
+    for (auto& location : std::vector(place.versions.list().value())) {
+      FileNames files;
+      add_files(read_manifest(*place.store, location.path).value(), files);
+      for (auto& file : files)
+        if (!place.store->exists(StorePath::parse(place.base.text() + "/" + file).value()).value())
+          names.push_back(fmt::format("{} of {}", file, location.version));
+    }
+    return names;
+  }
+  std::vector<std::string> missing() const { return missing(*place_); }
+
+  static std::string manifest(uint64_t version) {
+    return manifest_path(StorePath().child("t"), version, NamingScheme::V1).text();
+  }
+
+  const std::shared_ptr<Bucket> bucket_ = std::make_shared<Bucket>();
+  const std::shared_ptr<Referee> referee_ = GetParam() ? std::make_shared<Referee>() : nullptr;
+  const std::shared_ptr<const Dataset::Place> place_ = place_with(referee_);
+};
+INSTANTIATE_TEST_SUITE_P(Referee, InBucket, testing::Bool());
+
+TEST_P(InBucket, ATableMadeWhileItsNameIsDroppedIsWholeOrNotThere) {
+  for (std::string moment : {"t/_transactions", "t/_versions"})
+    for (auto held_up : {0ms, 700ms}) {
+      SCOPED_TRACE(fmt::format("{} {}", moment, held_up.count()));
+      bucket_->before({"put", moment, [&] {
+                         EXPECT_TRUE(drop());
+                         std::this_thread::sleep_for(held_up);
+                       }});
+      auto made = create_again("a");
+      ASSERT_TRUE(made) << made.error().display();
+      EXPECT_EQ(missing(), std::vector<std::string>());
+      EXPECT_EQ(contents(open().value()), "a");
+      ASSERT_TRUE(drop());
+    }
+  // The drop's second look comes when the table is there already.
+  std::optional<Result<Dataset>> made;
+  ASSERT_TRUE(place_->store->put(place_->base.child("data").child("a"), {}));
+  bucket_->before({"remove", "t/data/a", [&] {
+                     bucket_->before({"put", "t/_versions", {}});
+                     made = commit(place_, {0, op::Overwrite{{new_rows("a")}, schema_of({0, 1})}});
+                   }});
+  ASSERT_TRUE(drop());
+  ASSERT_TRUE(made && *made);
+  EXPECT_FALSE(open());
+  EXPECT_TRUE(create("b"));
+}
+
+TEST_P(InBucket, AVersionThatIsTaggedWhileItIsCleanedUpStays) {
+  auto table = create("a").value();
+  for (std::string name : {"b", "c"}) table = append(table, name).value();
+  table = commit(table, {table.version(), op::Overwrite{{new_rows(table, "d")}, schema_of({0, 1})}}).value();
+  for (uint64_t version : {1, 2, 3}) make_older(version);
+  bucket_->before({"remove", manifest(2), [&] { EXPECT_TRUE(Tags(table).create("keep", 2)); }});
+  auto removed = cleanup_old_versions(table, {.older_than = 0s}).value();
+  EXPECT_EQ(removed.old_versions, 2u);
+  EXPECT_EQ(contents(table.checkout(Tags(table).version("keep").value()).value()), "a b");
+  EXPECT_EQ(missing(), std::vector<std::string>());
+}
+
+TEST_P(InBucket, ARestoreThatBrokeOffKeepsNoOtherFiles) {
+  auto table = create("a.tamber").value();
+  for (std::string name : {"b.tamber", "c.tamber"})
+    table = commit(table, {table.version(), op::Overwrite{{new_rows(table, name)}, schema_of({0, 1})}}).value();
+  // Young versions may have been found by readers and writers who have yet to read them.
+  EXPECT_EQ(cleanup_old_versions(table, {.older_than = 0s}).value().old_versions, 0u);
+  for (uint64_t version : {1, 2}) make_older(version);
+  bucket_->age_of_all = 1h;
+  ASSERT_TRUE(write_transaction(*table.store(), table.base(), {3, op::Restore{1}}));
+  EXPECT_EQ(cleanup_old_versions(table, {.older_than = 0s}).value().old_versions, 1u);
+  EXPECT_EQ(table.store()->read_directory(table.base().child("data")).value(),
+            (std::vector<std::string>{"a.tamber", "c.tamber"}));
+  EXPECT_EQ(contents(table.checkout(1).value()), "a.tamber");
+}
+
+// Its clock may be fast, or the writer's machine have slept.
+TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
+  auto first = create("a").value();
+  auto second = append(first, "b").value();
+  bucket_->before({"put", "t/_versions/3", [&] {
+                     auto fourth = append(append(second, "c").value(), "d").value();
+                     for (uint64_t version : {1, 2, 3}) make_older(version);
+                     EXPECT_EQ(cleanup_old_versions(fourth, {.older_than = 0s}).value().old_versions, 3u);
+                     std::this_thread::sleep_for(Versions::kQuickCommit);
+                   }});
+  auto added = append(second, "e");
+  if (!added) {
+    EXPECT_TRUE(added.error().is(kRetryableCommitConflict)) << added.error().display();
+    added = append(open().value(), "e");
+  }
+  ASSERT_TRUE(added);
+  EXPECT_EQ(contents(open().value()), "a b c d e");
+}
+
+using WithoutReferee = InBucket;
+INSTANTIATE_TEST_SUITE_P(Referee, WithoutReferee, testing::Values(false));
+
+TEST_P(WithoutReferee, AWriteWhoseFateIsUnknownSaysSo) {
+  const Error lost(kStoreBusy, "t", "the connection was closed");
+  auto lose = [&](uint64_t version, bool for_good) {
+    bucket_->before({"put", manifest(version), {}, lost});
+    if (for_good)
+      for (std::string_view call : {"head", "get", "head", "get"}) bucket_->before({call, manifest(version), {}, lost});
+  };
+  lose(1, true);
+  EXPECT_TRUE(create("a").error().is(kUnknownOutcome));
+  EXPECT_EQ(contents(open().value()), "a");
+  lose(2, true);
+  EXPECT_TRUE(append(open().value(), "b").error().is(kUnknownOutcome));
+  lose(3, false);
+  EXPECT_EQ(contents(append(open().value(), "c").value()), "a b c");
+}
+
+// Anything beside anything else. What is left must be whole, have each row that was promised since the last drop, and
+// keep nobody from making a new table.
+TEST_P(InBucket, WhateverMeets) {
+  using Clock = std::chrono::steady_clock;
+  struct Table {
+    std::shared_ptr<const Dataset::Place> place;
+    std::mutex mutex;
+    std::map<std::string, Clock::time_point> added;  // when the write began
+    Clock::time_point last_loss;                     // when rows may last have gone for a good reason
+  };
+  constexpr int kTables = 8, kWorkers = 4;
+  bucket_->pause = [] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(random_below(20) ? random_below(3) : 150));
+  };
+  std::array<Table, kTables> tables;
+  for (int i = 0; i < kTables; ++i) {
+    auto referee = referee_ ? std::make_shared<Referee>() : nullptr;
+    tables[i].place = std::make_shared<const Dataset::Place>(
+        "t", StorePath().child(fmt::format("t{}", i)),
+        std::make_shared<const ObjectStore>(
+            i % 4 ? std::static_pointer_cast<StoreClient>(bucket_) : make_memory_store(), StoreOptions(), referee),
+        std::make_shared<Session>(), Cache::disabled());
+  }
+  const auto end = Clock::now() + 4s;
+  auto work = [&](Table& table, const std::string& worker) {
+    for (int round = 0; Clock::now() < end; ++round) {
+      std::string name = fmt::format("{}-{}", worker, round);
+      auto began = Clock::now();
+      std::optional<Error> failed;
+      auto note = [&](const auto& result) {
+        if (!result) failed = result.error();
+        return result.has_value();
+      };
+      auto lose = [&] {
+        std::lock_guard lock(table.mutex);
+        table.last_loss = Clock::now();
+      };
+      auto found = Dataset::load_latest(table.place);
+      if (!found) {
+        note(found);
+        (void)table.place->store->put(table.place->base.child("data").child(name), {});
+        if (note(commit(table.place, {0, op::Overwrite{{new_rows(name)}, schema_of({0, 1})}}))) {
+          std::lock_guard lock(table.mutex);
+          table.added.emplace(name, began);
+        }
+      } else if (uint64_t kind = random_below(20); kind < 12) {
+        if (note(append(*found, name))) {
+          std::lock_guard lock(table.mutex);
+          table.added.emplace(name, began);
+        }
+      } else if (kind < 14) {
+        note(Tags(*found).create(name, random_below(found->version()) + 1));
+      } else if (kind < 16) {
+        note(cleanup_old_versions(*found, {.older_than = 0s, .error_if_tagged_old_versions = false}));
+      } else if (kind < 18) {
+        note(commit(*found, {found->version(), op::Restore{random_below(found->version()) + 1}}));
+        lose();
+      } else {
+        note(table.place->versions.drop());
+        lose();
+      }
+      // Over a network, nobody can say any longer who made a version that was dropped.
+      bool unknown = failed && failed->is(kUnknownOutcome) && table.place->store->traits().remote;
+      bool expected = !failed || unknown || is_not_found(*failed) || is_conflict(*failed) ||
+                      failed->is(kDatasetNotFound) || failed->is(kVersionNotFound);
+      EXPECT_TRUE(expected) << failed->display();
+    }
+  };
+  {
+    std::vector<std::jthread> workers;
+    for (Table& table : tables)
+      for (int i = 0; i < kWorkers; ++i) workers.emplace_back([&, i] { work(table, std::to_string(i)); });
+  }
+  bucket_->pause = {};
+  for (Table& table : tables) {
+    SCOPED_TRACE(table.place->base.text());
+    auto newest = Dataset::load_latest(table.place);
+    std::string rows = newest ? contents(*newest) + " " : "";
+    for (auto& [name, began] : table.added)
+      EXPECT_TRUE(began <= table.last_loss || rows.contains(name + " ")) << name << " is not among " << rows;
+    if (newest) {
+      EXPECT_EQ(missing(*table.place), std::vector<std::string>());
+      for (auto& [name, tag] : std::map(Tags(*newest).list().value()))
+        EXPECT_TRUE(newest->checkout(tag.version)) << name;
+      EXPECT_TRUE(append(*newest, "z"));
+      EXPECT_TRUE(table.place->versions.drop());
+    }
+    (void)table.place->store->put(table.place->base.child("data").child("z"), {});
+    EXPECT_TRUE(commit(table.place, {0, op::Overwrite{{new_rows("z")}, schema_of({0, 1})}}));
+  }
+}
+
+using WithReferee = InBucket;
+INSTANTIATE_TEST_SUITE_P(Referee, WithReferee, testing::Values(true));
+
+TEST_P(WithReferee, EntriesOfADroppedTableDoNotBlockItsName) {
+  ASSERT_TRUE(create("a"));
+  auto left = referee_->entries;
+  auto staged = left[1];
+  staged.path = StorePath::parse(manifest(1) + "-" + make_uuid_text()).value();
+  ASSERT_TRUE(drop());
+  for (const VersionEntry& entry : {left[1], staged}) {
+    referee_->entries[1] = entry;
+    EXPECT_TRUE(open().error().is(kDatasetNotFound));
+    auto made = create("b");
+    ASSERT_TRUE(made) << made.error().display();
+    EXPECT_EQ(contents(open().value()), "b");
+    ASSERT_TRUE(drop());
+  }
+  // Who drops the table removes the manifest while its version is being claimed.
+  ASSERT_TRUE(create("c"));
+  auto table = open().value();
+  bucket_->before({"head", manifest(2), [&] { EXPECT_TRUE(drop()); }});
+  (void)append(table, "d");
+  EXPECT_TRUE(open().error().is(kDatasetNotFound));
+  EXPECT_TRUE(create("e"));
+}
+
+// Who may write to the referee's table must not have the program read or remove anything else.
+TEST_P(WithReferee, EntriesThatNameOtherObjectsAreRefused) {
+  ASSERT_TRUE(create("a"));
+  for (std::string path : {"payroll/backup.tar", "t/_versions/1.manifest-x/y", "t/data/a", "u/_versions/7.manifest"}) {
+    auto object = StorePath::parse(path).value();
+    ASSERT_TRUE(place_->store->put(object, Buffer::copy_of("x")));
+    referee_->entries[7] = {7, object};
+    EXPECT_TRUE(open().error().is(kCorruptFile)) << path;
+    EXPECT_TRUE(place_->store->exists(object).value()) << path;
+  }
+}
+
+}  // namespace
+}  // namespace tamber
