@@ -381,15 +381,8 @@ Result<> Versions::drop() const {
     (object.path.parent() == versions_folder(base_) ? versions : files).push_back(object.path);
     return true;
   }));
-  auto remove = [&](const std::vector<StorePath>& paths) {
-    return load_all(paths.size(), store_->traits().at_once, [&](size_t i) -> Result<bool> {
-      auto removed = store_->remove(paths[i]);
-      if (!removed && !is_not_found(removed.error())) return std::unexpected(std::move(removed).error());
-      return true;
-    });
-  };
-  TRY(remove(versions));
-  TRY(remove(files));
+  TRY(store_->remove_all(versions));
+  TRY(store_->remove_all(files));
   TRY(platform::pause(kQuickCommit));
   if (!TRY(exist())) return {};
   return TRY(is_whole_without(files)) ? Result<>() : drop();

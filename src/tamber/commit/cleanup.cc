@@ -221,13 +221,19 @@ class Cleanup {
     for (const ManifestLocation& location : versions) (is_tagged(location.version) ? others : old).push_back(location);
     TRY(look_again(std::move(others)));
 
-    auto manifests = TRY(load_all(old.size(), store_.traits().at_once, [&](size_t i) -> Result<Buffer> {
-      if (alone) return TRY(removed(alone->remove(old[i].path))), Buffer();
-      auto manifest = store_.read(old[i].path);
-      if (manifest) TRY(removed(store_.remove(old[i].path)));
-      if (!manifest && is_not_found(manifest.error())) return Buffer();
-      return manifest;
-    }));
+    std::vector<Buffer> manifests;
+    if (alone) {
+      TRY(load_all(old.size(), store_.traits().at_once, [&](size_t i) -> Result<bool> {
+        TRY(removed(alone->remove(old[i].path)));
+        return true;
+      }));
+    } else {
+      manifests = TRY(load_all(old.size(), store_.traits().at_once, [&](size_t i) -> Result<Buffer> {
+        auto manifest = store_.read(old[i].path);
+        return !manifest && is_not_found(manifest.error()) ? Buffer() : std::move(manifest);
+      }));
+      TRY(store_.remove_all(paths_of(old)));
+    }
     for (const ManifestLocation& location : old) stats.bytes_removed += location.size.value_or(0);
     stats.old_versions += old.size();
     return alone ? alone->sync() : put_back(old, manifests, stats);
@@ -295,12 +301,19 @@ class Cleanup {
   }
 
   Result<> remove(const std::vector<ObjectInfo>& files, RemovalStats& stats) const {
-    for (uint64_t bytes : TRY(load_all(files.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
-           TRY(removed(store_.remove(files[i].path)));
-           return files[i].size;
-         })))
-      stats.bytes_removed += bytes;
-    return store_.traits().remote ? Result<>() : remove_empty_indexes(files);
+    for (const ObjectInfo& file : files) stats.bytes_removed += file.size;
+    if (store_.traits().remote) return store_.remove_all(paths_of(files));
+    TRY(load_all(files.size(), store_.traits().at_once, [&](size_t i) -> Result<bool> {
+      TRY(removed(store_.remove(files[i].path)));
+      return true;
+    }));
+    return remove_empty_indexes(files);
+  }
+
+  static std::vector<StorePath> paths_of(const auto& files) {
+    std::vector<StorePath> paths;
+    for (const auto& file : files) paths.push_back(file.path);
+    return paths;
   }
 
   // Where directories are more than parts of names, each index would leave one.
