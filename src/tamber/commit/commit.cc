@@ -473,16 +473,16 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<HeldDirectory> held,
       held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
   held.reset();
   if (!made) return fail(kVersionTaken, std::to_string(newest_.version() + 1));
-  if (!quick && lacks_files(newest_, *made)) {
-    TRY(newest_.place()->versions.withdraw(made->location()));
-    return dropped(newest_.base());
-  }
-  auto late = quick ? false : came_too_late(newest_, *made);
-  if (!late) return unknown_outcome(made->version(), late.error());
-  if (*late) {
-    TRY(newest_.place()->versions.withdraw(made->location()));
-    return fail(kRetryableCommitConflict, std::to_string(made->version()),
-                "Newer versions were made and older ones cleaned up while this one was on its way. Please retry.");
+  if (!quick) {
+    Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *made); });
+    bool gone = lacks_files(newest_, *made);
+    auto late = looking.wait();
+    if (!gone && !late) return unknown_outcome(made->version(), late.error());
+    if (gone || *late) TRY(newest_.place()->versions.withdraw(made->location()));
+    if (gone) return dropped(newest_.base());
+    if (*late)
+      return fail(kRetryableCommitConflict, std::to_string(made->version()),
+                  "Newer versions were made and older ones cleaned up while this one was on its way. Please retry.");
   }
   clean_up_after_commit(newest_, *made->manifest());
   return *std::move(made);
