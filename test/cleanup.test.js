@@ -57,17 +57,17 @@ test('a table that others changed and cleaned up goes on', async (t) => {
   assert.deepEqual(rows, [4, 5, 6, 7, 8, 9].map((id) => ({ id, n: id === 4 ? 2 : 1 })));
 });
 
-// Writers can't be kept out there. Unless somebody keeps account of the numbers, one that is slow could publish under a
-// number that was used before, so versions of the last minutes stay until the caller knows that nobody writes.
-for (const [name, start, left] of [['s3', startS3, 0], ['s3+ddb', startReferee, 3]])
+// Writers and readers can't be kept out there: a slow one may still want to follow or to read a version of the last
+// minutes. So those stay until the caller knows that nobody does.
+for (const [name, start] of [['s3', startS3], ['s3+ddb', startReferee]])
   test(`${name}: old versions go from a bucket`, async (t) => {
     const { options, uri } = await start(t);
     const table = await createTable(await tamber.databaseNew(uri, options), 'items', [{ id: 0 }]);
     const other = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 'items');
     for (const id of [1, 2]) await addRows(table, [{ id }]);
     await tamber.tableDelete.call(table, 'id = 0');
-    assert.equal((await cleanUp(table, 0)).oldVersions, left);
-    assert.equal((await cleanUp(table, 0, true)).oldVersions, 3 - left);
+    assert.equal((await cleanUp(table, 0)).oldVersions, 0);
+    assert.equal((await cleanUp(table, 0, true)).oldVersions, 3);
     assert.deepEqual(await search(other), [{ id: 1 }, { id: 2 }]);
     await addRows(other, [{ id: 3 }]);
     assert.deepEqual(await search(await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 'items')), [{ id: 1 }, { id: 2 }, { id: 3 }]);
