@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "fuzz/pages.h"
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
@@ -58,15 +60,29 @@ Buffer buffer_of(const std::string& bytes) {
 }
 
 std::vector<Files> ipc_files() {
-  std::vector<Files> files;
-  for (bool packed : {false, true})
-    files.push_back({{"", std::string(write_ipc_file(all_layouts(), {{few_rows(), few_rows()}}, {packed})->text())}});
-  return files;
+  auto bytes_of = [](const RecordBatch& rows, bool packed) {
+    return std::string(write_ipc_file(rows.schema, {{rows, rows}}, {packed})->text());
+  };
+  return {{{"plain.arrow", bytes_of(few_rows(), false)}},
+          {{"packed.arrow", bytes_of(few_rows(), true)}},
+          {{"bare.arrow", bytes_of({schema({}), 1'000'000, {}}, false)}}};
 }
+// Rows are added to tables as they come in, so they must not be more than the file has bytes for.
 void read_arrow_file(const Files& files) {
-  auto file = read_ipc_file(buffer_of(files.at("")));
-  if (file)
-    for (const RecordBatch& batch : file->batches) expect_sound(batch);
+  const auto& [name, bytes] = *files.begin();
+  auto file = read_ipc_file(buffer_of(bytes));
+  if (!file) return;
+  for (const RecordBatch& batch : file->batches) expect_sound(batch);
+  auto table =
+      insert(kPlace, *stream_of(file->schema, file->batches), {.open = {.session = std::make_shared<Session>()}});
+  if (!table || name == "packed.arrow") return;
+  EXPECT_LE(table->count_rows().value_or(0), 8 * bytes.size());
+  // A column's values lie in the file itself.
+  std::set<const uint8_t*> places;
+  for (const RecordBatch& batch : file->batches) {
+    if (batch.num_rows == 0 || batch.columns[0]->values.size() == 0) continue;
+    EXPECT_TRUE(places.insert(batch.columns[0]->values.data()).second) << "two batches share their bytes";
+  }
 }
 
 std::vector<Files> ipc_streams() {

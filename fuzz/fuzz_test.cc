@@ -22,6 +22,8 @@ int __sanitizer_install_malloc_and_free_hooks(void (*)(const volatile void*, siz
 size_t __sanitizer_get_allocated_size(const volatile void*);
 void __sanitizer_set_death_callback(void (*)());
 __attribute__((visibility("default"))) const char* __asan_default_options() { return "handle_abort=1"; }
+// Has a runtime of its own, which doesn't know of the death callback.
+__attribute__((visibility("default"))) const char* __ubsan_default_options() { return "abort_on_error=1"; }
 }
 
 namespace tamber::fuzz {

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "platform/arrow/ipc_generated.h"
 #include "tamber-core/row_ids.pb.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-file/file.pb.h"
@@ -53,6 +54,15 @@ void change_bytes(std::string& bytes, const std::string& other, Random& random) 
       std::memcpy(bytes.data() + at, &number, width);
     }
   }
+}
+
+// Values in each other, deeper than a stack can follow, in place of a number.
+void deepen_json(std::string& text, Random& random) {
+  size_t at = text.find_first_of("0123456789", below(text.size(), random));
+  if (at == text.npos) return;
+  constexpr size_t kLevels = 100'000;
+  size_t end = text.find_first_not_of("0123456789", at);
+  text.replace(at, std::min(end, text.size()) - at, std::string(kLevels, '[') + std::string(kLevels, ']'));
 }
 
 void change_message(Message& message, Random& random);
@@ -116,7 +126,7 @@ void change_field(Message& message, const FieldDescriptor* field, Random& random
         if (field->name() == "inline_row_ids" && random() % 2) return changed<ids::RowIdSequence>(text, random);
         if (field->full_name() == "google.protobuf.Any.value" && random() % 2)
           return changed<table::FragmentReuseIndexDetails>(text, random);
-        change_bytes(text, "", random);
+        text.starts_with('{') && random() % 2 ? deepen_json(text, random) : change_bytes(text, "", random);
         return text;
       };
       return set(&Reflection::GetString, &Reflection::SetString, &Reflection::GetRepeatedString,
@@ -148,6 +158,24 @@ void change_message(Message& message, Random& random) {
 
 std::string_view part(std::string_view bytes, uint64_t position, uint64_t size) {
   return position <= bytes.size() ? bytes.substr(position, size) : std::string_view();
+}
+
+// Another place for a batch, or that of another one.
+void change_arrow_blocks(std::string& file, Random& random) {
+  int32_t length = 0;
+  if (file.size() < 10) return;
+  std::memcpy(&length, file.data() + file.size() - 10, sizeof length);
+  if (length <= 0 || static_cast<size_t>(length) > file.size() - 10) return;
+  const auto* footer = reinterpret_cast<const uint8_t*>(file.data()) + file.size() - 10 - length;
+  if (!flatbuffers::Verifier(footer, length).VerifyBuffer<platform::ipc::Footer>(nullptr)) return;
+  const auto* blocks = flatbuffers::GetRoot<platform::ipc::Footer>(footer)->batches();
+  if (!blocks || blocks->size() == 0) return;
+  platform::ipc::Block block = *blocks->Get(below(blocks->size(), random));
+  if (random() % 2)
+    block = {static_cast<int64_t>(block.offset() + random() % 5 * 64 - 128), block.metadata_length(),
+             block.body_length()};
+  std::memcpy(const_cast<uint8_t*>(blocks->Data()) + below(blocks->size(), random) * sizeof block, &block,
+              sizeof block);
 }
 
 // The manifest lies at the end of its file, behind its length and before 16 bytes that tell where it begins.
@@ -200,6 +228,8 @@ void change_data_file(std::string& file, Random& random) {
 void mutate(std::string_view path, std::string& bytes, const std::string& other, Random& random) {
   if (random() % 2 == 0) return change_bytes(bytes, other, random);
   if (path.starts_with("_versions/")) return change_manifest(bytes, random);
+  if (path.ends_with(".json")) return deepen_json(bytes, random);
+  if (path.ends_with(".arrow")) return change_arrow_blocks(bytes, random);
   if (path.starts_with("_transactions/"))
     bytes = changed<table::Transaction>(bytes, random);
   else if (path.ends_with("/array"))
