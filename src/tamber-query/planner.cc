@@ -36,6 +36,29 @@ Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingTe
   return {};
 }
 
+// A text, or a function of texts alone.
+bool is_constant_text(const ExpressionPtr& value) {
+  if (value->kind == Expression::Kind::Literal) return is_text(value->value->type->id);
+  return value->kind == Expression::Kind::Call && !value->args.empty() &&
+         std::ranges::all_of(value->args, is_constant_text);
+}
+
+// Whether a condition has a test of texts alone, such as "Country" <> 'DE' where `Country` was meant.
+bool tests_only_texts(const ExpressionPtr& condition) {
+  switch (condition->kind) {
+    case Expression::Kind::And:
+    case Expression::Kind::Or:
+    case Expression::Kind::Not: return std::ranges::any_of(condition->args, tests_only_texts);
+    case Expression::Kind::Binary:
+    case Expression::Kind::IsNull:
+    case Expression::Kind::Between:
+    case Expression::Kind::Like:
+    case Expression::Kind::In:
+    case Expression::Kind::Call: return std::ranges::all_of(condition->args, is_constant_text);
+    default: return false;
+  }
+}
+
 }  // namespace
 
 Planner::Planner(ArrowSchemaPtr schema)
@@ -48,6 +71,9 @@ Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText 
   if (joins_queries(parsed.rest)) return fail(kIo, fmt::format("Filter is not valid: {}", text));
   TRY(check_rest(parsed, text, trailing));
   auto filter = TRY(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
+  if (tests_only_texts(filter))
+    log_warning("tamber::query::planner",
+                "'{}' tests texts and no column. Double quotes make a text; names of columns go in backquotes", text);
   // As a condition it asks whether there is a match.
   bool is_match = filter->kind == Expression::Kind::Call && filter->name == "regexp_match";
   return is_match ? is_not_null(std::move(filter)) : std::move(filter);

@@ -196,6 +196,24 @@ TEST(Planner, RefusesWhatIsNoPartOfTheDialect) {
   }
 }
 
+// Double quotes make texts, so a condition may say nothing about the rows that it seems to choose.
+TEST(Planner, WarnsOfConditionsOnTextsAlone) {
+  constexpr std::pair<std::string_view, bool> kCases[] = {
+      {R"("s" != 'DE')", true},
+      {R"(n = 1 OR NOT (lower("s") IN ('a', 'b')))", true},
+      {R"("s" LIKE 'a%')", true},
+      {R"("s" IS NOT NULL)", true},
+      {R"(contains("s", 'a'))", true},
+      {R"(s = "DE" AND 'a' = lower(s) AND 1 = 1)", false},
+      {R"(s IN ("a", 'b') AND s LIKE "a%" AND contains(s, 'a'))", false},
+  };
+  for (auto [condition, warns] : kCases) {
+    testing::internal::CaptureStderr();
+    select(condition);
+    EXPECT_EQ(testing::internal::GetCapturedStderr().contains("names of columns go in backquotes"), warns) << condition;
+  }
+}
+
 // Types and shapes as they are before anything is simplified.
 TEST(Planner, TranslatesValues) {
   constexpr std::pair<std::string_view, std::string_view> kCases[] = {

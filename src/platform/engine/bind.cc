@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/calendar.h"
+#include "platform/base/unicode.h"
 #include "platform/engine/chain.h"
 #include "platform/engine/function.h"
 #include "platform/engine/like.h"
@@ -250,9 +251,14 @@ class Binder {
     if (known) return known;
     auto index = schema_.index_of(e->name);
     if (!index) {
-      std::string names;
-      for (const auto& field : schema_.fields) names += (names.empty() ? "" : ", ") + field->name;
-      return fail(kUnknownColumn, fmt::format("No field named {}. Valid fields are {}.", e->name, names));
+      std::string names, hint;
+      for (const auto& field : schema_.fields) {
+        names += (names.empty() ? "" : ", ") + field->name;
+        // Without backquotes, SQL text reads a name in lower case.
+        if (equal_ignoring_case(field->name, e->name))
+          hint = fmt::format(" Did you mean `{}`? Names with capital letters go in backquotes.", field->name);
+      }
+      return fail(kUnknownColumn, fmt::format("No field named {}. Valid fields are {}.{}", e->name, names, hint));
     }
     return known = std::make_shared<const ColumnReader>(e, *schema_.fields[*index], *index);
   }

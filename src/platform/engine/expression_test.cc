@@ -70,7 +70,9 @@ TEST(Expression, Simplifies) {
 TEST(Expression, RefusesWhatDoesNotFit) {
   auto a = column("a"), s = column("s");
   const std::pair<ExpressionPtr, std::string> kCases[] = {
-      {column("A"), "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p, f."},
+      {column("A"),
+       "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p, f. Did you mean `a`? Names with capital "
+       "letters go in backquotes."},
       {get_field(column("p"), "y"), "Schema error: No field named y in p."},
       {binary(Equal, s, literal(1)), "Error during planning: A condition cannot compare Utf8 with Int64"},
       {binary(Less, column("p"), column("p")), "Error during planning: Values of Struct("},
