@@ -3,6 +3,7 @@
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,25 +17,31 @@ struct Rule {
   LogLevel level;
 };
 
-LogLevel parse_level(std::string_view text, LogLevel otherwise) {
+std::optional<LogLevel> parse_level(std::string_view text) {
   constexpr std::pair<std::string_view, LogLevel> levels[] = {{"trace", LogLevel::Trace}, {"debug", LogLevel::Debug},
                                                               {"info", LogLevel::Info},   {"warn", LogLevel::Warn},
                                                               {"error", LogLevel::Error}, {"off", LogLevel::Off}};
   for (auto [name, level] : levels)
     if (text == name) return level;
-  return otherwise;
+  return std::nullopt;
 }
 
+// Warns without asking for rules, since there are none yet.
 std::vector<Rule> parse_rules(std::string_view text) {
   std::vector<Rule> rules{{"", LogLevel::Warn}};
   while (!text.empty()) {
     auto comma = text.find(',');
     auto part = text.substr(0, comma);
     auto equals = part.find('=');
-    if (equals == part.npos)
-      rules[0].level = parse_level(part, rules[0].level);
+    auto level = parse_level(equals == part.npos ? part : part.substr(equals + 1));
+    if (!level)
+      log_line(LogLevel::Warn, "tamber::environment",
+               fmt::format("{}: ignoring '{}', which names no level: trace, debug, info, warn, error or off", kLogRules,
+                           part));
+    else if (equals == part.npos)
+      rules[0].level = *level;
     else
-      rules.push_back({std::string(part.substr(0, equals)), parse_level(part.substr(equals + 1), LogLevel::Warn)});
+      rules.push_back({std::string(part.substr(0, equals)), *level});
     text.remove_prefix(comma == text.npos ? text.size() : comma + 1);
   }
   return rules;

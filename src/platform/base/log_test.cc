@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base/environment.h"
+
 namespace tamber::platform {
 namespace {
 
@@ -12,6 +14,17 @@ TEST(LogDeathTest, WhatIsLoggedStaysInItsLine) {
     std::_Exit(0);
   };
   EXPECT_EXIT(log(), testing::ExitedWithCode(0), R"(warning tamber: the tag "a\\n2026-01-01 error\\x1b\[2J\\x9b" é)");
+}
+
+TEST(LogDeathTest, WarnsOfRulesWithoutALevel) {
+  auto log = [] {
+    ScopedEnvironment rules("TAMBER_LOG", "nonsense,tamber::io=debug");
+    log_debug("tamber", "a");
+    log_debug("tamber::io", "b");
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(log(), testing::ExitedWithCode(0),
+              "^[^\n]*TAMBER_LOG: ignoring 'nonsense'[^\n]*\n[^\n]*tamber::io: b\n$");
 }
 
 }  // namespace
