@@ -221,12 +221,8 @@ struct MessageAndBody {
   Buffer body;
 };
 
+// Of a block that passed check_blocks().
 Result<MessageAndBody> read_block(const Buffer& file, const ipc::Block& block) {
-  if (block.offset() < 0 || block.metadata_length() < 8 || block.body_length() < 0 ||
-      static_cast<uint64_t>(block.offset()) > file.size() ||
-      static_cast<uint64_t>(block.metadata_length()) > file.size() - block.offset() ||
-      static_cast<uint64_t>(block.body_length()) > file.size() - block.offset() - block.metadata_length())
-    return cut_off();
   Buffer metadata = file.slice(block.offset(), block.metadata_length());
   uint32_t frame = 0;
   std::memcpy(&frame, metadata.data(), 4);
@@ -235,10 +231,18 @@ Result<MessageAndBody> read_block(const Buffer& file, const ipc::Block& block) {
   return MessageAndBody{metadata, message, file.slice(block.offset() + block.metadata_length(), block.body_length())};
 }
 
-// Blocks named twice would turn a small file into any number of rows.
-Result<> check_apart(const std::vector<ipc::Block>& dictionaries, const std::vector<ipc::Block>& batches) {
+// Blocks lie in the file, each in a place of its own: named twice, they would turn a small file into any number of
+// rows.
+Result<> check_blocks(const Buffer& file, const std::vector<ipc::Block>& dictionaries,
+                      const std::vector<ipc::Block>& batches) {
   std::vector<ipc::Block> blocks = dictionaries;
   blocks.insert(blocks.end(), batches.begin(), batches.end());
+  for (const ipc::Block& block : blocks)
+    if (block.offset() < 0 || block.metadata_length() < 8 || block.body_length() < 0 ||
+        static_cast<uint64_t>(block.offset()) > file.size() ||
+        static_cast<uint64_t>(block.metadata_length()) > file.size() - block.offset() ||
+        static_cast<uint64_t>(block.body_length()) > file.size() - block.offset() - block.metadata_length())
+      return cut_off();
   std::ranges::sort(blocks, {}, &ipc::Block::offset);
   for (size_t i = 1; i < blocks.size(); ++i) {
     const ipc::Block& before = blocks[i - 1];
@@ -367,7 +371,7 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   IpcSchema schema = TRY(read_schema(*footer.schema()));
 
   auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
-  TRY(check_apart(dictionary_blocks, batch_blocks));
+  TRY(check_blocks(file, dictionary_blocks, batch_blocks));
   FileDictionaries dictionaries;
   for (const ipc::Block& block : dictionary_blocks) {
     auto found = TRY(read_block(file, block));

@@ -101,18 +101,19 @@ TEST(Ipc, FilesTellNothingOfOtherRows) {
   for (size_t i = 0; i < chosen.size(); ++i) EXPECT_TRUE(equal(read.batches[i], chosen[i]));
 }
 
-TEST(Ipc, BlocksDoNotOverlap) {
+TEST(Ipc, BlocksLieApartInTheFile) {
   auto batch = sample();
   std::string good(write_ipc_file(batch.schema, {{batch, batch}}).value().text());
   int32_t length = 0;
   std::memcpy(&length, good.data() + good.size() - 10, 4);
-  for (int by : {0, 64, 128}) {
+  for (int64_t by : {int64_t{0}, int64_t{64}, int64_t{128}, INT64_MAX}) {
     std::string bytes = good;
     auto blocks = flatbuffers::GetRoot<ipc::Footer>(bytes.data() + bytes.size() - 10 - length)->batches();
     auto* place = const_cast<uint8_t*>(blocks->Data());  // of the first one's offset
     int64_t second = blocks->Get(1)->offset() - by;
     std::memcpy(place, &second, sizeof second);
-    EXPECT_EQ(read_ipc_file(Buffer::copy_of(bytes)).error().display(), "Ipc error: two blocks overlap");
+    EXPECT_EQ(read_ipc_file(Buffer::copy_of(bytes)).error().message(),
+              by == INT64_MAX ? "failed to fill whole buffer" : "two blocks overlap");
   }
 }
 
