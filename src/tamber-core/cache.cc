@@ -1,14 +1,20 @@
 #include "tamber-core/cache.h"
 
 #include <list>
+#include <map>
 #include <mutex>
 #include <unordered_map>
 #include <vector>
 
+#include "platform/base/memory_limits.h"
 #include "platform/base/settings.h"
 
 namespace tamber {
 namespace {
+
+struct Entry;
+// For finding keys by how they begin.
+using Ordered = std::multimap<std::string_view, std::list<Entry>::iterator>;
 
 struct Entry {
   std::string key;
@@ -16,6 +22,7 @@ struct Entry {
   std::shared_ptr<const void> value;
   size_t weight;
   uint64_t moved = 0;  // to the front, counting all that were
+  Ordered::iterator ordered = {};
 };
 // Points into the entry.
 struct Key {
@@ -29,9 +36,9 @@ struct KeyHash {
   }
 };
 
-// What an entry takes beside its value and its key: nodes of the list and the map, and what the value is shared
+// What an entry takes beside its value and its key: nodes of the list and the maps, and what the value is shared
 // through.
-constexpr size_t kOverhead = 200;
+constexpr size_t kOverhead = 280;
 
 }  // namespace
 
@@ -40,6 +47,7 @@ struct CacheStore::State {
   mutable std::mutex mutex = {};
   std::list<Entry> entries = {};  // used last, first
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
+  Ordered ordered = {};
   size_t weight = 0;
   uint64_t moves = 0;
 
@@ -54,6 +62,7 @@ struct CacheStore::State {
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
     weight -= entry->weight;
     by_key.erase({entry->key, entry->type});
+    ordered.erase(entry->ordered);
     dropped.splice(dropped.end(), entries, entry);
   }
 };
@@ -80,11 +89,13 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   std::list<Entry> fresh;
   weight += key.size() + kOverhead;
   fresh.push_back({std::string(key), type, std::move(value), weight});
+  Ordered ordered{{fresh.front().key, fresh.begin()}};
   std::lock_guard lock(state_->mutex);
   auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
   if (weight > state_->capacity) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
+  fresh.front().ordered = state_->ordered.insert(ordered.extract(ordered.begin()));
   fresh.front().moved = ++state_->moves;
   state_->entries.splice(state_->entries.begin(), fresh);
   state_->weight += weight;
@@ -94,10 +105,9 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
 void CacheStore::remove_all(std::string_view prefix) {
   std::list<Entry> dropped;
   std::lock_guard lock(state_->mutex);
-  for (auto entry = state_->entries.begin(); entry != state_->entries.end();) {
-    auto here = entry++;
-    if (here->key.starts_with(prefix)) state_->drop(here, dropped);
-  }
+  for (auto next = state_->ordered.lower_bound(prefix);
+       next != state_->ordered.end() && next->first.starts_with(prefix);)
+    state_->drop((next++)->second, dropped);
 }
 
 size_t CacheStore::entries() const {
@@ -111,7 +121,7 @@ size_t CacheStore::weight() const {
 }
 
 const Cache& Cache::of_process() {
-  static const auto* cache = new Cache(kCacheBytes.value());
+  static const auto* cache = new Cache(kCacheBytes.value_or(kCacheLimit.bytes()));
   return *cache;
 }
 

@@ -67,8 +67,8 @@ class Cache {
     return loaded;
   }
 
-  // Forgets what has this cache's prefix.
-  void clear() const { store_->remove_all(prefix_); }
+  // Forgets what has this cache's prefix, and a key that begins so.
+  void clear(std::string_view beginning = {}) const { store_->remove_all(prefix_ + std::string(beginning)); }
 
   const CacheStore& store() const { return *store_; }
 

@@ -41,11 +41,16 @@ TEST(Cache, KeepsTypesAndPrefixesApart) {
   EXPECT_TRUE(one.get<Other>("k"));
   EXPECT_FALSE(two.get<Blob>("k"));
   two.put("k", value);
+  two.put("l", value);
+  two.clear("k");
+  EXPECT_FALSE(two.get<Blob>("k"));
+  EXPECT_TRUE(two.get<Blob>("l"));
+  two.put("k", value);
   two.clear();
   EXPECT_FALSE(two.get<Blob>("k"));
   EXPECT_TRUE(one.get<Blob>("k"));
-  EXPECT_EQ(cache.store().hits(), 3u);
-  EXPECT_EQ(cache.store().misses(), 2u);
+  EXPECT_EQ(cache.store().hits(), 4u);
+  EXPECT_EQ(cache.store().misses(), 3u);
 }
 
 TEST(Cache, LoadsOnceButNotFailures) {

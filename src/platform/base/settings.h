@@ -24,8 +24,8 @@ inline constexpr const char* kLogRules = "TAMBER_LOG";
 inline constexpr Setting kCpuThreads{"TAMBER_CPU_THREADS", 0, 1, 1024};    // as many as there are cores
 inline constexpr Setting kReservedCores{"TAMBER_IO_CORE_RESERVATION", 2};  // for the process around us
 inline constexpr Setting kMostIoThreads{"TAMBER_PROCESS_IO_THREADS_LIMIT", 128};
-inline constexpr Setting kQueryMemory{"TAMBER_MEM_POOL_SIZE", 100 << 20, 1};
-inline constexpr Setting kCacheBytes{"TAMBER_CACHE_SIZE", 1 << 30};
+inline constexpr Setting kQueryMemory{"TAMBER_MEM_POOL_SIZE", 0, 1};  // kSortLimit, see memory_limits.h
+inline constexpr Setting kCacheBytes{"TAMBER_CACHE_SIZE"};            // kCacheLimit
 inline constexpr const char* kNoSpilling = "TAMBER_BYPASS_SPILLING";  // set to anything: queries may use any memory
 
 // Reads and writes of objects.

@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
+#include "platform/base/memory_limits.h"
 #include "platform/runtime/task.h"
 
 namespace tamber::platform {
 namespace {
 
 // How much may wait for the reader. Small results may be many: a thread that loses its core for a while holds up the
-// reader, and the others must find something to do meanwhile.
-constexpr size_t kBytesAhead = 32 << 20;
+// reader, and the others must find something to do meanwhile. Bytes are bounded by kReadAheadLimit.
 constexpr size_t kBatchesAhead = 256;
 
 // Helpers of all streams together. When many streams are read at once, their readers alone keep the cores busy. Those
@@ -87,7 +87,7 @@ class AheadStream final : public BatchStream {
 
   bool may_begin() const {
     size_t ahead = begun_ - taken_;
-    return !ended_ && (ahead <= helpers_.size() || (ahead < kBatchesAhead && bytes_ < kBytesAhead));
+    return !ended_ && (ahead <= helpers_.size() || (ahead < kBatchesAhead && bytes_ < bytes_ahead_));
   }
 
   // Does the next piece of work. False when there is none, or enough waits for the reader.
@@ -145,7 +145,8 @@ class AheadStream final : public BatchStream {
   std::vector<Slot> slots_;
   std::atomic<size_t> begun_ = 0, taken_ = 0;  // pieces of work, and results by the reader
   std::atomic<size_t> bytes_ = 0;              // that wait for the reader
-  std::atomic<bool> ended_ = false;            // nothing more begins
+  const size_t bytes_ahead_ = kReadAheadLimit.bytes();
+  std::atomic<bool> ended_ = false;  // nothing more begins
   Helping& helping_;
   // Of all that works for this stream, whichever thread began it: one helper may wait for what another one opened.
   std::stop_source dropped_;
@@ -205,14 +206,6 @@ void describe(const PlanNode& node, size_t depth, std::string& text) {
 }
 
 }  // namespace
-
-bool MemoryPool::reserve(size_t bytes) {
-  size_t used = used_;
-  do {
-    if (bytes > limit_ || used > limit_ - bytes) return false;
-  } while (!used_.compare_exchange_weak(used, used + bytes));
-  return true;
-}
 
 void Counters::add(std::string_view name, uint64_t value) {
   std::lock_guard lock(mutex_);

@@ -7,31 +7,17 @@
 #include <mutex>
 
 #include "platform/arrow/array.h"
+#include "platform/base/memory_budget.h"
 #include "platform/runtime/pool.h"
 
 namespace tamber::platform {
-
-// Memory that queries may collect rows in. Steps that would need more write to disk instead. Shared by those that run
-// under one limit; any thread may use it.
-class MemoryPool {
- public:
-  explicit MemoryPool(size_t limit) : limit_(limit) {}
-  // False when the limit does not allow it; then nothing is taken.
-  bool reserve(size_t bytes);
-  void release(size_t bytes) { used_ -= bytes; }
-  size_t used() const { return used_; }
-
- private:
-  const size_t limit_;
-  std::atomic<size_t> used_ = 0;
-};
 
 class Counters;
 
 // What one execution of a plan shares.
 struct TaskContext {
   size_t batch_size = 8192;                 // rows of a batch, where a step is free to choose
-  std::shared_ptr<MemoryPool> memory = {};  // null: no limit
+  std::shared_ptr<MemoryPool> memory = {};  // for rows that steps collect; beyond it they write to disk. Null: no limit
   std::string spill_directory = {};         // empty: the system's temporary directory
   std::shared_ptr<Counters> counters = {};  // null: nobody counts
 };

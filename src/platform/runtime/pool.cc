@@ -1,22 +1,47 @@
 #include "platform/runtime/pool.h"
 
+#include <malloc.h>
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <exception>
 #include <mutex>
 #include <thread>
+#include <utility>
 
+#include "platform/base/blocks.h"
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 
 namespace tamber::platform {
 namespace {
 
-// One queue, threads on demand. A thread that found nothing to do for a while ends.
+using Clock = std::chrono::steady_clock;
+
+// A thread without work ends after this time. Released memory that had no use for nearly as long goes back to the
+// system.
+constexpr std::chrono::seconds kIdle(5), kKeepMemory(4);
+
+void release_idle_memory() {
+  release_blocks(kKeepMemory);
+#ifdef __GLIBC__
+  malloc_trim(0);  // threads have heaps of their own, and can't use what lies free in the others
+#endif
+}
+
+// Called after each piece of work, so that a process which is never idle does it too.
+void release_idle_memory_sometimes(Clock::time_point now) {
+  static std::atomic<Clock::time_point> due = now + kKeepMemory;
+  if (auto expected = due.load(); now >= expected && due.compare_exchange_strong(expected, now + kKeepMemory))
+    release_idle_memory();
+}
+
+// One queue, threads on demand. Work goes to the thread that fell asleep last: those that the load doesn't need any
+// more sleep on, and end.
 class ThreadPool final : public Pool {
  public:
   ThreadPool(const char* name, size_t most) : name_(name), most_(most) {}
@@ -33,16 +58,32 @@ class ThreadPool final : public Pool {
         return false;
       }
     }
+    std::shared_ptr<Sleeper> woken = asleep_;
+    if (woken) woken->leave(asleep_);
     lock.unlock();
-    wake_.notify_one();
+    if (woken) woken->wake.notify_one();
     return true;
   }
 
  private:
+  // A thread that waits for work, in the list of those that do. Whoever takes it out wakes it.
+  struct Sleeper {
+    std::condition_variable wake;
+    bool asleep = false;
+    std::shared_ptr<Sleeper> next;
+
+    void leave(std::shared_ptr<Sleeper>& list) {
+      std::shared_ptr<Sleeper>* at = &list;
+      while (at->get() != this) at = &(*at)->next;
+      *at = std::exchange(next, nullptr);
+      asleep = false;
+    }
+  };
+
   // Under the lock, so that threads_ never counts one that will not come: others would leave their work to it.
   bool start_thread() {
     try {
-      std::thread([this] { serve(); }).detach();
+      std::thread([this, self = std::make_shared<Sleeper>()] { serve(self); }).detach();
     } catch (const std::exception&) {
       return false;
     }
@@ -51,28 +92,41 @@ class ThreadPool final : public Pool {
     return true;
   }
 
-  void serve() {
+  void serve(const std::shared_ptr<Sleeper>& self) {
     pthread_setname_np(pthread_self(), name_);
+    auto end = Clock::now() + kIdle;
     std::unique_lock lock(mutex_);
-    auto has_work = [this] { return !queue_.empty(); };
-    while (has_work() || wake_.wait_for(lock, std::chrono::seconds(5), has_work)) {
-      --idle_;
-      auto work = std::move(queue_.front());
-      queue_.pop_front();
-      lock.unlock();
-      work->run();
-      work.reset();
-      lock.lock();
-      ++idle_;
+    while (true) {
+      if (!queue_.empty()) {
+        --idle_;
+        auto work = std::move(queue_.front());
+        queue_.pop_front();
+        lock.unlock();
+        work->run();
+        work.reset();
+        auto now = Clock::now();
+        release_idle_memory_sometimes(now);
+        end = now + kIdle;
+        lock.lock();
+        ++idle_;
+        continue;
+      }
+      self->next = std::exchange(asleep_, self);
+      self->asleep = true;
+      if (self->wake.wait_until(lock, end, [&] { return !self->asleep; })) continue;
+      self->leave(asleep_);
+      break;
     }
     --idle_;
-    --threads_;
+    bool last = --threads_ == 0;
+    lock.unlock();
+    if (last) release_idle_memory();
   }
 
   const char* name_;
   const size_t most_;
   std::mutex mutex_;
-  std::condition_variable wake_;
+  std::shared_ptr<Sleeper> asleep_;
   std::deque<std::shared_ptr<Runnable>> queue_;
   size_t threads_ = 0;
   size_t idle_ = 0;  // threads that look for work, or are about to

@@ -382,7 +382,7 @@ Result<PlanNodePtr> Scanner::plan() const {
 
 Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
   TaskContext context = given;
-  if (!context.memory && !environment(kNoSpilling)) context.memory = std::make_shared<MemoryPool>(kQueryMemory.value());
+  if (!context.memory && !environment(kNoSpilling)) context.memory = query_memory();
   auto rows = TRY(run_plan(*TRY(plan()), context));
   if (!strict_batch_size) return rows;
   uint64_t exactly = batch_size ? kScanBatchRows.value_or(*batch_size) : kScanBatchRows.value();

@@ -19,10 +19,6 @@
 namespace tamber {
 namespace {
 
-// With what sorting needs beside the rows that it holds, and with memory that waits to be used again, this keeps a
-// build within 1 GiB.
-constexpr size_t kBuildMemory = size_t(160) << 20;
-
 // So many values from all over the table, none of them null, or as many as there are.
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
   Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
@@ -163,7 +159,14 @@ void warn_of_building(std::string_view name, const Error& error) {
 
 // Runs what writes an index, with the memory that it may use. A folder that failed goes.
 Result<> write_index(const IndexFolder& into, const std::function<Result<>(const TaskContext&)>& write) {
-  auto written = write({.memory = std::make_shared<MemoryPool>(kBuildMemory)});
+  TaskContext context{.memory = index_build_memory()};
+  // On local disks, what memory doesn't hold goes where the index goes: there has to be room for as much, while the
+  // system's place for temporary files may be small, or memory itself.
+  if (auto& traits = into.store->traits(); !traits.remote && !traits.lists_in_order) {
+    TRY(into.store->client().make_directory(into.path));
+    context.spill_directory = file_name(into.path);
+  }
+  auto written = write(context);
   if (!written) (void)into.store->remove_directory(into.path);  // else it stays until the next clean-up
   return written;
 }

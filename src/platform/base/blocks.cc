@@ -1,0 +1,231 @@
+#include "platform/base/blocks.h"
+
+#include <pthread.h>
+#include <sys/mman.h>
+#include <time.h>
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cstdint>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include "platform/base/memory_limits.h"
+
+namespace tamber::platform {
+namespace {
+
+constexpr size_t kHugePage = 2 << 20;
+constexpr size_t kSmallest = 64 << 10;  // that is kept
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kRecycle = false;  // reuse would hide uses after release from the sanitizers
+#else
+constexpr bool kRecycle = true;
+#endif
+
+// Large blocks begin with a huge page, see get_block(). For others glibc (before 2.38) would cut a larger piece of
+// memory and leave a rest on both sides, so that half of a heap of many blocks is such rests. So they are aligned here;
+// the byte before a block says how far behind its memory's begin it is.
+bool is_huge(size_t size) { return size >= 4 * kHugePage; }
+
+void* allocate(size_t size) {
+  if (is_huge(size)) return std::aligned_alloc(kHugePage, size);  // a multiple, see block_size()
+  if (!kRecycle) return std::aligned_alloc(kBlockAlignment, size);
+  auto* memory = static_cast<uint8_t*>(std::malloc(size + kBlockAlignment));
+  if (!memory) return nullptr;
+  uint8_t behind = kBlockAlignment - reinterpret_cast<uintptr_t>(memory) % kBlockAlignment;
+  memory[behind - 1] = behind;
+  return memory + behind;
+}
+
+void free_block(void* block, size_t size) {
+  if (!block) return;
+  auto* begin = static_cast<uint8_t*>(block);
+  std::free(kRecycle && !is_huge(size) ? begin - begin[-1] : begin);
+}
+
+// The block that a thread released last stays with it. To get it back at once, with its bytes still in this core's
+// cache, saves a quarter of the time that it takes to read through much data.
+struct OwnBlock {
+  static constexpr size_t kMostBytes = 2 << 20;
+  void* block = nullptr;
+  size_t size = 0;
+  bool ended = false;  // the thread: nobody would free what it kept now
+};
+thread_local constinit OwnBlock own;
+// Frees it when the thread ends. To ask the system for that takes no memory; to register a destructor does, and ends
+// the process when there is none.
+bool freed_at_end() {
+  static const auto key = [] {
+    pthread_key_t key;
+    auto end = [](void*) {
+      own.ended = true;
+      free_block(std::exchange(own.block, nullptr), own.size);
+    };
+    return pthread_key_create(&key, end) == 0 ? std::optional(key) : std::nullopt;
+  }();
+  return key && pthread_setspecific(*key, &own) == 0;
+}
+
+int64_t seconds_now() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec;
+}
+
+// Kept blocks of one size, the last one first. The list lies in the blocks: keeping and releasing take no memory, so
+// both work when there is none, and within an allocation that fails.
+class Shelf {
+ public:
+  void put(void* block) {
+    std::lock_guard lock(mutex_);
+    first_ = new (block) Kept{first_, seconds_now()};
+  }
+  void* take() {
+    std::lock_guard lock(mutex_);
+    return first_ ? std::exchange(first_, first_->next) : nullptr;
+  }
+  // Frees what has been here since then, and returns how many blocks that were.
+  size_t release(int64_t since, size_t size) {
+    Kept* old;
+    {
+      std::lock_guard lock(mutex_);
+      Kept** at = &first_;
+      while (*at && (*at)->since > since) at = &(*at)->next;
+      old = std::exchange(*at, nullptr);
+    }
+    size_t count = 0;
+    for (; old; ++count) free_block(std::exchange(old, old->next), size);
+    return count;
+  }
+
+ private:
+  struct Kept {
+    Kept* next;
+    int64_t since;
+  };
+  std::mutex mutex_;
+  Kept* first_ = nullptr;
+};
+
+// Sizes come in four steps to a power of two. Holds a bounded number of bytes; when more come, blocks of other sizes
+// leave.
+class BlockStore {
+ public:
+  void* take(size_t size) {
+    void* block = shelves_[number(size)].take();
+    if (block) held_ -= size;
+    return block;
+  }
+
+  bool put(void* block, size_t size) {
+    size_t own = number(size);
+    held_ += size;
+    while (size <= most_ && held_ > most_ && free_another(own)) {
+    }
+    if (held_ <= most_) {
+      shelves_[own].put(block);
+      return true;
+    }
+    held_ -= size;
+    return false;
+  }
+
+  bool release(int64_t since) {
+    bool any = false;
+    for (size_t i = 0; i < shelves_.size(); ++i)
+      if (size_t count = shelves_[i].release(since, size_of(i))) {
+        held_ -= count * size_of(i);
+        any = true;
+      }
+    return any;
+  }
+
+ private:
+  // Makes room at the cost of other sizes: what earlier queries needed may never be asked for again.
+  bool free_another(size_t wanted) {
+    for (size_t i = 0; i < shelves_.size(); ++i) {
+      size_t other = next_++ % shelves_.size();
+      void* block = other == wanted ? nullptr : shelves_[other].take();
+      if (!block) continue;
+      held_ -= size_of(other);
+      free_block(block, size_of(other));
+      return true;
+    }
+    return false;
+  }
+
+  static size_t number(size_t size) {
+    size_t power = std::bit_width(size) - 1;
+    return power * 4 + (size >> (power - 2)) % 4;
+  }
+  static size_t size_of(size_t shelf) { return shelf < 8 ? 0 : (4 + shelf % 4) << (shelf / 4 - 2); }
+
+  const size_t most_ = kKeptBlocksLimit.bytes();
+  std::array<Shelf, 64 * 4> shelves_;
+  std::atomic<size_t> held_ = 0;
+  std::atomic<size_t> next_ = 0;  // to lose a block
+};
+
+BlockStore& blocks() {
+  static auto* store = [] {
+    auto* store = new BlockStore;
+    // For all other allocations of the process. A handler that somebody else has set stays.
+    if (kRecycle && !std::get_new_handler())
+      std::set_new_handler([] {
+        if (!release_blocks({})) throw std::bad_alloc();
+      });
+    return store;
+  }();
+  return *store;
+}
+
+}  // namespace
+
+size_t block_size(size_t least) {
+  if (least > SIZE_MAX - kBlockAlignment) throw std::bad_alloc();
+  if (least < kSmallest) return (least + kBlockAlignment - 1) / kBlockAlignment * kBlockAlignment;
+  size_t step = std::bit_floor(least) / 4;
+  if (least > SIZE_MAX - step) throw std::bad_alloc();
+  return (least + step - 1) / step * step;
+}
+
+void* get_block(size_t size) {
+  if (kRecycle && size >= kSmallest) {
+    if (own.block && own.size == size) return std::exchange(own.block, nullptr);
+    if (void* kept = blocks().take(size)) return kept;
+  }
+  void* block = allocate(size);
+  if (!block && release_blocks({})) block = allocate(size);
+  if (!block) throw std::bad_alloc();
+  // The system gives memory page by page when it is first written to. With small pages that takes longer than to fill
+  // them.
+  if (is_huge(size)) madvise(block, size, MADV_HUGEPAGE);
+  return block;
+}
+
+void put_block(void* block, size_t size) noexcept {
+  if (kRecycle && size >= kSmallest) {
+    if (size <= OwnBlock::kMostBytes && !own.ended && freed_at_end()) {
+      std::swap(own.block, block);
+      std::swap(own.size, size);
+      if (!block) return;
+    }
+    if (blocks().put(block, size)) return;
+  }
+  free_block(block, size);
+}
+
+bool release_blocks(std::chrono::seconds kept) noexcept {
+  if (!kRecycle) return false;
+  bool had_own = own.block;
+  free_block(std::exchange(own.block, nullptr), own.size);
+  return blocks().release(seconds_now() - kept.count()) || had_own;
+}
+
+}  // namespace tamber::platform
