@@ -1,5 +1,7 @@
 #include "tamber-index/folder.h"
 
+#include "tamber-io/open_files.h"
+
 namespace tamber {
 
 Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema& columns,
@@ -7,8 +9,10 @@ Result<FileWriter> IndexFolder::create(std::string_view name, const ArrowSchema&
   return FileWriter::create(store->create(path.child(name)), TRY(Schema::from_arrow(columns)), options);
 }
 
-Result<FileReader> IndexFolder::open(std::string_view name) const {
-  return FileReader::open(TRY(ScanScheduler(store).open(path.child(name))));
+Result<FileReader> IndexFolder::open(std::string_view name) const { return FileReader::open(TRY(open_file(name))); }
+
+Result<FileScheduler> IndexFolder::open_file(std::string_view name) const {
+  return ScanScheduler(store).schedule(TRY(open_for_long(store, path.child(name))));
 }
 
 Result<RecordBatch> read_columns(const FileReader& file, std::initializer_list<std::string> names,

@@ -14,7 +14,9 @@ struct IndexFolder {
   Cache cache;  // for what was read of it: pages, partitions, posting lists
 
   Result<FileWriter> create(std::string_view name, const ArrowSchema& columns, FileWriterOptions options = {}) const;
+  // Open indexes keep their files, but not the descriptors: see open_for_long().
   Result<FileReader> open(std::string_view name) const;
+  Result<FileScheduler> open_file(std::string_view name) const;
 };
 
 // Some columns of a file, by their names.

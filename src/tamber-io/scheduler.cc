@@ -278,7 +278,11 @@ ScanScheduler::ScanScheduler(ObjectStorePtr store)
 
 Result<FileScheduler> ScanScheduler::open(const StorePath& path, uint64_t base_priority,
                                           std::optional<uint64_t> size) const {
-  return FileScheduler(TRY(store_->open(path, size)), queue_, store_->traits().block_size, base_priority);
+  return schedule(TRY(store_->open(path, size)), base_priority);
+}
+
+FileScheduler ScanScheduler::schedule(ReaderPtr file, uint64_t base_priority) const {
+  return FileScheduler(std::move(file), queue_, store_->traits().block_size, base_priority);
 }
 
 ReadStatistics ScanScheduler::statistics() const { return queue_->statistics(); }

@@ -69,6 +69,8 @@ class ScanScheduler {
   // a request.
   Result<FileScheduler> open(const StorePath& path, uint64_t base_priority = 0,
                              std::optional<uint64_t> size = {}) const;
+  // A file that is open already.
+  FileScheduler schedule(ReaderPtr file, uint64_t base_priority = 0) const;
 
   const ObjectStorePtr& store() const { return store_; }
   ReadStatistics statistics() const;

@@ -164,6 +164,7 @@ Result<> Database::drop_table(const std::string& name) {
   StorePath folder = location_.path.child(name + std::string(kSuffix));
   auto removed = Versions(location_.store, folder).drop();
   if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
+  location_.cache.with_prefix(folder.name()).clear();
   return reported(std::move(removed));
 }
 

@@ -57,7 +57,7 @@ Result<std::string> find_text(const FileReader& file, const char* key) {
 class IndexFile {
  public:
   static Result<IndexFile> open(const IndexFolder& folder, std::string_view name) {
-    auto file = TRY(ScanScheduler(folder.store).open(folder.path.child(name)));
+    auto file = TRY(folder.open_file(name));
     auto rows = TRY(FileReader::open(file));
     return IndexFile{file.reader(), std::move(rows)};
   }

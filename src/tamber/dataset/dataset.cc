@@ -44,9 +44,32 @@ std::shared_ptr<const Dataset::Place> Dataset::Place::blobs() const {
 // Of each table only the version that was met last stays in the cache: with every add they all grow.
 constexpr std::string_view kLastMet = "version";
 
+// Forgets what was read of an older version's files, where this one doesn't have them. Open indexes are among it, whose
+// files would take room on the disk after they were removed.
+void forget_replaced(const Dataset& old, const Dataset& now) {
+  const Cache& cache = now.cache();
+  cache.clear(old.cache_key());
+  const std::vector<Fragment>& fragments = *now.manifest()->fragments;
+  auto next = fragments.begin();
+  for (const Fragment& before : *old.manifest()->fragments) {
+    while (next != fragments.end() && next->id < before.id) ++next;
+    bool kept = next != fragments.end() && next->id == before.id;
+    if (kept && *next == before) continue;
+    for (const DataFile& file : before.files)
+      if (!kept || !std::ranges::count(next->files, file.path, &DataFile::path))
+        cache.clear(now.base().child("data").child(file.path).text());
+    if (before.deletion_file && !(kept && next->deletion_file == before.deletion_file))
+      cache.clear(deletions_key(before));
+  }
+  for (const IndexMetadata& index : *old.indices())
+    if (!std::ranges::count(*now.indices(), index.uuid, &IndexMetadata::uuid)) cache.clear(to_text(index.uuid));
+}
+
 Dataset::Dataset(std::shared_ptr<const Place> place, Record record)
     : Dataset(std::move(place), std::make_shared<const Record>(std::move(record))) {
+  auto last = cache().get<Record>(kLastMet);
   cache().put(kLastMet, record_);
+  if (last && last->manifest->version < version()) forget_replaced(Dataset(place_, std::move(last)), *this);
 }
 
 Result<std::optional<Dataset>> Dataset::blobs() const {

@@ -44,7 +44,8 @@ class Dataset {
   const ObjectStorePtr& store() const { return place_->store; }
   const SessionPtr& session() const { return place_->session; }
   // This table's part of the process's cache. Keys must tell apart what the table of this name is over time: files have
-  // names that are given only once.
+  // names that are given only once, and what belongs to one version has a key that begins with its cache_key(). What
+  // the newest version doesn't have any more is forgotten when that is first met.
   const Cache& cache() const { return place_->cache; }
 
   uint64_t version() const { return manifest()->version; }

@@ -10,10 +10,14 @@ namespace tamber {
 Result<std::shared_ptr<const DeletionVector>> FileFragment::deletions() const {
   if (!record_->deletion_file) return nullptr;
   auto& file = *record_->deletion_file;
-  // The file's random id makes the name one of a kind.
-  std::string key = fmt::format("deletion/{}/{}/{}", id(), file.read_version, file.id);
   return dataset_.cache().get_or_load<DeletionVector>(
-      key, [&] { return read_deletions(*dataset_.store(), dataset_.base(), id(), file); });
+      deletions_key(*record_), [&] { return read_deletions(*dataset_.store(), dataset_.base(), id(), file); });
+}
+
+// The file's random id makes the name one of a kind.
+std::string deletions_key(const Fragment& fragment) {
+  auto& file = *fragment.deletion_file;
+  return fmt::format("deletion/{}/{}/{}", fragment.id, file.read_version, file.id);
 }
 
 Result<uint64_t> FileFragment::count_rows() const {

@@ -67,6 +67,9 @@ struct FragmentStatistics {
   std::map<int32_t, ArrayPtr> columns;
 };
 
+// Where the table's cache has the deletions of a fragment that has some.
+std::string deletions_key(const Fragment& fragment);
+
 // A fragment of a table's version. A value, cheap to copy.
 class FileFragment {
  public:

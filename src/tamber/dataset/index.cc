@@ -17,7 +17,7 @@ using Json = nlohmann::json;
 
 // The rows of these fragments that are not deleted.
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
-  std::string key = fmt::format("live/{}/{}", dataset.cache_key(), to_text(uuid));
+  std::string key = fmt::format("{}/live/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {
     std::vector<uint32_t> ids = fragments.to_vector();
     auto rows = TRY(load_all(ids.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<FragmentRows> {
@@ -31,7 +31,7 @@ Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const Roaring
 }
 
 Result<RowSet> ids_of(const Dataset& dataset, const Uuid& uuid, const RowIdIndex& ids, const RowIdTreeMap& live) {
-  std::string key = fmt::format("live_ids/{}/{}", dataset.cache_key(), to_text(uuid));
+  std::string key = fmt::format("{}/live_ids/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> { return ids.ids_of(live); });
 }
 

@@ -40,7 +40,7 @@ Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
 
 Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset) {
   if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
-  return dataset.cache().get_or_load<RowIdIndex>("row_id_index/" + dataset.cache_key(), [&]() -> Result<RowIdIndex> {
+  return dataset.cache().get_or_load<RowIdIndex>(dataset.cache_key() + "/row_id_index", [&]() -> Result<RowIdIndex> {
     auto fragments = dataset.fragments();
     auto ids = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
                             [&](size_t i) { return load_row_ids(fragments[i]); }));

@@ -1,0 +1,49 @@
+#include "tamber-io/open_files.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/runtime/parallel.h"
+#include "platform/store/file.h"
+#include "tamber-core/error.h"
+
+namespace tamber {
+namespace {
+
+size_t open_descriptors() {
+  std::filesystem::directory_iterator descriptors("/proc/self/fd");
+  return std::distance(begin(descriptors), end(descriptors));
+}
+
+// Many more files than may be open, read by many threads at once, are all there, and let go of what was removed.
+TEST(OpenFiles, ReadsMoreFilesThanAreOpen) {
+  constexpr size_t kFiles = 1000;
+  auto folder = TemporaryDirectory::create().value();
+  auto store = ObjectStore::scratch();
+  size_t before = open_descriptors();
+  std::vector<ReaderPtr> files;
+  auto name = [&](size_t i) { return folder.path().child(std::to_string(i)); };
+  for (size_t i = 0; i < kFiles; ++i) {
+    ASSERT_TRUE(store->put(name(i), Buffer::copy_of(std::to_string(i))));
+    files.push_back(open_for_long(store, name(i)).value());
+  }
+  std::atomic<size_t> right = 0;
+  auto read = parallel_for(10 * kFiles, 7, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t i = begin; i < end; ++i)
+      right += TRY(files[i * 31 % kFiles]->read_all()).text() == std::to_string(i * 31 % kFiles);
+    return {};
+  });
+  ASSERT_TRUE(read) << read.error().display();
+  EXPECT_EQ(right, 10 * kFiles);
+  EXPECT_LE(open_descriptors(), before + 257);
+
+  ASSERT_TRUE(store->put(name(0), Buffer::copy_of("another file")));
+  for (size_t i = 1; i < kFiles; ++i) EXPECT_TRUE(files[i]->read_all());
+  EXPECT_TRUE(files[0]->read_all().error().is(kCorruptFile));
+  files.clear();
+  EXPECT_EQ(open_descriptors(), before);
+}
+
+}  // namespace
+}  // namespace tamber
