@@ -75,6 +75,10 @@ class ColumnWriter {
   // An array for each field of the schema, all of one length. What waits for its page does not keep them alive.
   virtual Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) = 0;
   virtual Result<> finish(const AddPages& add) = 0;
+
+  // The bytes that wait for their pages, and a page of what waits in the column that has most.
+  virtual uint64_t held_bytes() const = 0;
+  virtual Result<> add_largest(const AddPages& add) = 0;
 };
 
 struct PageLimits {

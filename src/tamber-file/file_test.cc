@@ -147,11 +147,12 @@ TEST_P(AllVersions, EveryTypeComesBackHoweverItIsRead) {
   }
   auto all = concat(schema, batches).value();
   // Small pages put rows, lists and their items on different ones.
-  for (uint64_t cache : {uint64_t(8) << 20, uint64_t(2000)}) {
+  for (auto [cache, memory] : {std::pair(uint64_t(8) << 20, SIZE_MAX), {uint64_t(8) << 20, 20'000}, {2000, SIZE_MAX}}) {
     TestFile file;
     std::vector<uint32_t> batch_rows;
     if (cache == 2000) batch_rows = {40, 100};
-    auto written = file.write(schema, batches, {GetParam(), cache, cache * 4, batch_rows});
+    auto written =
+        file.write(schema, batches, {GetParam(), cache, cache * 4, batch_rows, std::make_shared<MemoryPool>(memory)});
     ASSERT_TRUE(written) << written.error().display();
     EXPECT_EQ(written->num_rows, all.num_rows);
     auto reader = file.open();
@@ -473,6 +474,28 @@ TEST_P(AllVersions, WhatWaitsForItsPageKeepsNoBatchAlive) {
   auto back = reader.read_all({}, FileProjection::whole(*reader.metadata())).value();
   for (size_t i = 0; i < rows.columns.size(); ++i)
     EXPECT_TRUE(equal(*back.columns[i], *rows.columns[i])) << rows.schema->fields[i]->name;
+}
+
+// A table of a thousand columns must not wait for a full page of each.
+TEST_P(Versions, ManyColumnsShareTheirMemory) {
+  constexpr size_t kColumns = 100, kRows = 1000, kBatches = 50, kMemory = 2 << 20;
+  std::vector<int64_t> numbers(kRows);
+  std::ranges::generate(numbers, std::mt19937_64(5));
+  std::vector<ArrowFieldPtr> fields;
+  for (size_t i = 0; i < kColumns; ++i) fields.push_back(field("c" + std::to_string(i), int64(), false));
+  RecordBatch batch{schema(fields), kRows, {kColumns, make_fixed(int64(), numbers)}};
+  auto memory = std::make_shared<MemoryPool>(kMemory);
+  TestFile file;
+  auto writer = FileWriter::create(file.store->create(file.path), Schema::from_arrow(*batch.schema).value(),
+                                   {.version = GetParam(), .memory = memory})
+                    .value();
+  for (size_t i = 0; i < kBatches; ++i) ASSERT_TRUE(writer.write(batch));
+  uint64_t all = kColumns * kRows * kBatches * sizeof(int64_t);
+  EXPECT_GT(writer.position(), all - 2 * kMemory);
+  ASSERT_TRUE(writer.finish());
+  auto reader = file.open().value();
+  auto back = reader.read_all(RowSelection::range(20 * kRows, 21 * kRows), FileProjection::whole(*reader.metadata()));
+  for (const ArrayPtr& column : back.value().columns) ASSERT_TRUE(equal(*column, *batch.columns[0]));
 }
 
 // Few rows of a scan have to be worth their bytes, and many must not be more than memory holds.

@@ -9,7 +9,7 @@
 namespace tamber {
 namespace {
 
-constexpr FileWriterOptions kSmallPages{FileVersion::V2_1, 1000};
+const FileWriterOptions kSmallPages{FileVersion::V2_1, 1000};
 
 // Writes a column in batches and reads it again in several ways. Returns the file's size.
 uint64_t expect_back(std::span<const ArrayPtr> batches, FileWriterOptions options = {FileVersion::V2_1},

@@ -38,16 +38,22 @@ void warn_of_new_version() {
 // Encodes pages on all cores and writes them in order.
 struct FrameV2 final : FileWriter::Frame {
   FrameV2(ObjectWriter object, Schema schema, const FileFormat& format, const FileWriterOptions& options)
-      : Frame(std::move(object), std::move(schema)), format(format), version(resolve(options.version)) {
+      : Frame(std::move(object), std::move(schema)),
+        format(format),
+        version(resolve(options.version)),
+        memory(options.memory ? options.memory : writer_memory()) {
     for (const Field* field : format.columns(this->schema))
       column_of_field.emplace_back(field->id, column_of_field.size());
     stored.resize(column_of_field.size());
     columns = format.write(this->schema, {options.column_cache_bytes, options.max_page_bytes}, add_bytes());
   }
+  ~FrameV2() override { memory->release(reserved); }
 
   const FileFormat& format;
   FileVersion version;
   std::unique_ptr<ColumnWriter> columns;
+  const std::shared_ptr<MemoryPool> memory;
+  uint64_t reserved = 0;  // of it
   std::vector<file::ColumnMetadata> stored;
   std::vector<std::pair<int32_t, uint32_t>> column_of_field;
   std::vector<std::pair<uint64_t, uint64_t>> global_buffers;
@@ -125,7 +131,16 @@ struct FrameV2 final : FileWriter::Frame {
   Result<> write(std::span<const ArrayPtr> fields, size_t) override {
     std::vector<ArrayPtr> compact;
     for (const ArrayPtr& field : fields) compact.push_back(TRY(compact_dictionaries({field}))[0]);
-    return columns->write(compact, add_pages());
+    TRY(columns->write(compact, add_pages()));
+    while (!reserve(columns->held_bytes())) TRY(columns->add_largest(add_pages()));
+    return {};
+  }
+
+  bool reserve(uint64_t bytes) {
+    if (bytes > reserved && !memory->reserve(bytes - reserved)) return false;
+    if (bytes < reserved) memory->release(reserved - bytes);
+    reserved = bytes;
+    return true;
   }
 
   Result<uint32_t> add_global_buffer(const Buffer& bytes) override {

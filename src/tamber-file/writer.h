@@ -1,6 +1,7 @@
 // Writing a data file.
 #pragma once
 
+#include "platform/base/memory_budget.h"
 #include "tamber-encoding/format.h"
 #include "tamber-io/writer.h"
 
@@ -13,6 +14,9 @@ struct FileWriterOptions {
   // Version 0.x instead: how many rows each of its batches has, none without any, the last number for all that follow.
   // When nothing is given, what one write() brings is a batch.
   std::vector<uint32_t> batch_rows = {};
+  // Version 2.x: for what all columns gather. When it is used up, the fullest get their pages earlier. Null:
+  // writer_memory().
+  std::shared_ptr<MemoryPool> memory = {};
 };
 
 struct WrittenFile {

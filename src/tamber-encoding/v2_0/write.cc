@@ -59,6 +59,11 @@ class Writer : public ColumnWriter {
     return {};
   }
 
+  uint64_t held_bytes() const override { return held_bytes_; }
+  Result<> add_largest(const AddPages& add) override {
+    return add_pages(*std::ranges::max_element(columns_, {}, &Column::held_bytes), add);
+  }
+
  private:
   // Hands an array and those below it to their columns. `column` is the field's, and then the next one to use.
   Result<> feed(const Field& field, const ArrayPtr& array, uint32_t& column, const AddPages& add) {
@@ -110,6 +115,7 @@ class Writer : public ColumnWriter {
 
   Result<> gather(Column& column, const ArrayPtr& array, uint64_t size, const AddPages& add) {
     column.held_bytes += size;
+    held_bytes_ += size;
     if (column.held_bytes > limits_.column_cache_bytes) {
       column.held.push_back(array);
       return add_pages(column, add);
@@ -134,6 +140,7 @@ class Writer : public ColumnWriter {
   Result<> add_pages(Column& column, const AddPages& add) {
     auto arrays = std::exchange(column.held, {});
     uint64_t size = std::exchange(column.held_bytes, 0);
+    held_bytes_ -= size;
     if (arrays.empty()) return {};
     size_t parts = 1;
     if (arrays.size() == 1)
@@ -156,6 +163,7 @@ class Writer : public ColumnWriter {
   PageLimits limits_;
   AddBytes add_bytes_;
   std::vector<Column> columns_;  // pages on their way refer to them
+  uint64_t held_bytes_ = 0;      // of all columns
 };
 
 }  // namespace

@@ -49,6 +49,12 @@ class Writer : public ColumnWriter {
     return {};
   }
 
+  uint64_t held_bytes() const override { return held_bytes_; }
+  Result<> add_largest(const AddPages& add) override {
+    auto largest = std::ranges::max_element(columns_, {}, &Column::held_bytes);
+    return add_page(static_cast<uint32_t>(largest - columns_.begin()), add);
+  }
+
  private:
   // Some rows on their way down to the columns.
   struct Feeding {
@@ -115,6 +121,7 @@ class Writer : public ColumnWriter {
     // What waits must not keep the caller's whole batch alive.
     column.held.push_back({deep_copy(*values), around, feeding.rows});
     column.held_bytes += size;
+    held_bytes_ += size;
     return column.held_bytes > limits_.column_cache_bytes ? add_page(index, feeding.add) : Result<>();
   }
 
@@ -122,7 +129,7 @@ class Writer : public ColumnWriter {
     Column& column = columns_[index];
     auto held = std::exchange(column.held, {});
     if (held.empty()) return {};
-    column.held_bytes = 0;
+    held_bytes_ -= std::exchange(column.held_bytes, 0);
     uint64_t first = column.first_row;
     for (const ColumnPart& part : held) column.first_row += part.rows;
     return add(index, [held = std::move(held), &options = column.options, first] {
@@ -133,6 +140,7 @@ class Writer : public ColumnWriter {
   std::vector<Field> fields_;
   PageLimits limits_;
   std::vector<Column> columns_;  // pages on their way refer to them
+  uint64_t held_bytes_ = 0;      // of all columns
 };
 
 }  // namespace
