@@ -209,7 +209,14 @@ Answer bytes(Buffer bytes, bool copy) {
     napi_value value = nullptr;
     if (!copy && !bytes.empty()) {
       auto* owner = new Buffer(bytes);
-      auto release = [](napi_env, void*, void* hint) { delete static_cast<Buffer*>(hint); };
+      auto release = [](napi_env, void*, void* hint) {
+        auto* owner = static_cast<Buffer*>(hint);
+        bool large = owner->size() >= 64 << 10;
+        delete owner;
+        // The memory of large ones is kept for a while. When no thread is left that would give it back later, this
+        // starts one.
+        if (large) (void)catching([] { return start_detached(jobs(), [] {}); });
+      };
       auto status =
           napi_create_external_buffer(env, bytes.size(), const_cast<uint8_t*>(bytes.data()), release, owner, &value);
       if (status == napi_ok) return value;
