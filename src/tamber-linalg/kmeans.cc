@@ -87,7 +87,11 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     return fail(kInvalidArgument,
                 fmt::format("KMeans: training does not have sufficient data points: n({}) is smaller than k({})", count,
                             clusters));
-  KMeans model{draw(vectors, dimension, clusters), std::numeric_limits<double>::max()};
+  if (!options.start.empty() && options.start.size() != clusters * dimension)
+    return fail(kInvalidArgument, fmt::format("KMeans: {} values to start from, but {} centroids of {} values",
+                                              options.start.size(), clusters, dimension));
+  KMeans model{{options.start.begin(), options.start.end()}, std::numeric_limits<double>::max()};
+  if (options.start.empty()) model.centroids = draw(vectors, dimension, clusters);
   std::vector<uint32_t> nearest(count);
   std::vector<float> distances(count);
   for (size_t round = 1; round <= options.max_iterations; ++round) {
@@ -102,12 +106,8 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     auto counts = TRY(move_centroids(vectors, dimension, nearest, model.centroids));
     size_t empty = std::ranges::count(counts, 0u);
     if (empty == clusters) return fail(kInvalidArgument, "KMeans: no vector has a distance to any centroid");
+    model.empty = std::max(model.empty, empty);
     if (empty > 0) {
-      if (empty * 10 > clusters)
-        log_warning(kLog,
-                    "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
-                    "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
-                    empty, clusters);
       std::vector<double> losses(clusters);
       for (size_t row = 0; row < count; ++row)
         if (nearest[row] != Centroids::kNone) losses[nearest[row]] += distances[row];
@@ -121,6 +121,15 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     break;
   }
   return model;
+}
+
+bool warn_of_empty_clusters(size_t empty, size_t clusters) {
+  if (empty * 10 <= clusters) return false;
+  log_warning(kLog,
+              "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
+              "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
+              empty, clusters);
+  return true;
 }
 
 }  // namespace tamber

@@ -91,6 +91,14 @@ TEST(KMeans, SharesOutClustersThatWouldBeEmpty) {
   }
 }
 
+TEST(KMeans, BeginsWithWhatItIsGiven) {
+  std::vector<float> vectors;
+  for (int i = 0; i < 100; ++i) vectors.push_back(i % 2 ? 10.f : 20.f);
+  std::vector<float> start = {21, 3};
+  EXPECT_EQ(train_kmeans(vectors, 1, {.clusters = 2, .start = start}).value().centroids, (std::vector<float>{20, 10}));
+  EXPECT_FALSE(train_kmeans(vectors, 1, {.clusters = 3, .start = start}));
+}
+
 TEST(KMeans, RefusesWhatItCannotTrain) {
   std::vector<float> vectors(6);
   EXPECT_EQ(train_kmeans(vectors, 2, {.clusters = 4}).error().message(),

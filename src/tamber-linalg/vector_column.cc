@@ -2,7 +2,37 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+
+#include "platform/arrow/float16.h"
+
 namespace tamber {
+namespace {
+
+bool is_nan(Float16 value) { return (value.bits & 0x7fff) > 0x7c00; }
+bool is_nan(std::floating_point auto value) { return value != value; }
+
+bool any_nan(auto values) {
+  constexpr size_t kBlock = 64;  // which the compiler turns into a few wide instructions
+  size_t i = 0;
+  for (; i + kBlock <= values.size(); i += kBlock) {
+    int found = 0;
+    for (size_t j = 0; j < kBlock; ++j) found |= is_nan(values[i + j]);
+    if (found) return true;
+  }
+  return std::any_of(values.begin() + i, values.end(), [](auto value) { return is_nan(value); });
+}
+
+bool any_nan(const Array& items, size_t begin, size_t count) {
+  switch (items.type->id) {
+    case TypeId::Float16: return any_nan(items.as<Float16>().subspan(begin, count));
+    case TypeId::Float32: return any_nan(items.as<float>().subspan(begin, count));
+    case TypeId::Float64: return any_nan(items.as<double>().subspan(begin, count));
+    default: return false;
+  }
+}
+
+}  // namespace
 
 std::optional<size_t> vector_dimension(const DataType& column) {
   const DataType& vector = column.id == TypeId::List ? *column.item()->type : column;
@@ -24,6 +54,23 @@ Result<VectorType> vector_type(const TypePtr& column) {
                 "vector element is not expected type (Float16/Float32/Float64 or UInt8): " + item->display());
   if (*dimension == 0) return fail(kIndexError, "vectors without elements cannot be compared");
   return VectorType{column, item, *dimension, in_lists};
+}
+
+bool has_holes(const Array& items) { return items.null_count() > 0 || any_nan(items, 0, items.length); }
+
+size_t count_vectors_with_holes(const Array& column) {
+  if (!vector_dimension(*column.type)) return 0;
+  const Array& vectors = column.type->id == TypeId::List ? *column.children[0] : column;
+  const Array& items = *vectors.children[0];
+  if (!has_holes(items)) return 0;
+  size_t dimension = vectors.type->size, count = 0;
+  for (size_t row = 0; row < vectors.length; ++row) {
+    if (vectors.is_null(row)) continue;
+    bool hole = any_nan(items, row * dimension, dimension);
+    for (size_t i = 0; !hole && i < dimension; ++i) hole = items.is_null(row * dimension + i);
+    count += hole;
+  }
+  return count;
 }
 
 Result<VectorType> vector_type(const Schema& schema, std::string_view column) {

@@ -1,6 +1,7 @@
 // Which columns hold vectors, and of what kind.
 #pragma once
 
+#include "platform/arrow/array.h"
 #include "tamber-core/schema.h"
 
 namespace tamber {
@@ -20,5 +21,10 @@ Result<VectorType> vector_type(const TypePtr& column);
 
 // The dimension of vectors of whatever items; nothing for other types.
 std::optional<size_t> vector_dimension(const DataType& column);
+
+// Whether numbers have a null or NaN among them. A vector with one has no distance to others.
+bool has_holes(const Array& items);
+// How many vectors of a column have one, those of lists included.
+size_t count_vectors_with_holes(const Array& column);
 
 }  // namespace tamber

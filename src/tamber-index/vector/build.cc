@@ -203,6 +203,9 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
     return fail(kIndexError, "Build Vector Index: older files have only quantized vectors");
   if (params.codes == CodeKind::Scalar && !params.graph)
     return fail(kIndexError, "Build Vector Index: scalar-quantized vectors need a graph");
+  // They can be read, but other programs can't.
+  if (params.codes == CodeKind::Flat && params.graph)
+    return fail(kIndexError, "Build Vector Index: invalid stages: a graph needs quantized vectors");
   if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
                        params.graph->effort == 0))
     return fail(kInvalidInput, "a graph needs levels, links and effort");
@@ -229,15 +232,23 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   return {};
 }
 
+// An index learns its centroids and then the words of all parts of its vectors. One warning of empty clusters is
+// enough.
+struct EmptyClusters {
+  bool warned = false;
+  void check(size_t empty, size_t clusters) { warned = warned || warn_of_empty_clusters(empty, clusters); }
+};
+
 Result<ArrayPtr> learn_centroids(const Buffer& vectors, const TypePtr& item, size_t dimension,
-                                 const VectorParams& params) {
+                                 const VectorParams& params, EmptyClusters& empty) {
   size_t width = dimension * singles_per_item(item->id);
   auto clusters = TRY(train_kmeans(spread(vectors, width, size_t(params.partitions) * params.sample_rate).as<float>(),
                                    width, {.clusters = params.partitions, .max_iterations = params.iterations}));
+  empty.check(clusters.empty, params.partitions);
   return make_vectors(from_singles(clusters.centroids, item), static_cast<int32_t>(dimension));
 }
 
-Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model) {
+Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model, EmptyClusters& empty) {
   const VectorParams& params = model.params;
   size_t dimension = model.dimension();
   Buffer some = spread(vectors, dimension, (size_t(1) << params.bits) * 256);
@@ -251,11 +262,13 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model)
     some = std::move(rest).freeze();
   }
   auto words = TRY(train_words(some.as<float>(), dimension, {params.sub_vectors, params.bits}, params.word_iterations));
-  return make_vectors(from_singles(words, model.item()), static_cast<int32_t>(dimension));
+  empty.check(words.empty, size_t(1) << params.bits);
+  return make_vectors(from_singles(words.centroids, model.item()), static_cast<int32_t>(dimension));
 }
 
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
-  size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * params.sample_rate;
+  // Samples may have half as many vectors as they should, and each centroid begins with one.
+  size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
   auto sample = TRY(log_step(kIvfLog, fmt::format("Loading training data for IVF. Sample size: {}", count),
@@ -270,9 +283,12 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
                             params.partitions, vectors->length, vectors->length));
   Buffer singles = to_singles(items);
   ArrayPtr centroids = params.centroids;
-  if (!centroids)
+  EmptyClusters empty;
+  if (centroids)
+    log(LogLevel::Info, kIvfLog, "Pre-computed IVF centroids is provided, skip IVF training");
+  else
     centroids = TRY(log_step(kIvfLog, "Start to train IVF model", "Trained IVF model",
-                             [&] { return learn_centroids(singles, items.type, dimension, params); }));
+                             [&] { return learn_centroids(singles, items.type, dimension, params, empty); }));
   auto model = TRY(VectorModel::make(params, std::move(centroids)));
   if (params.codes == CodeKind::Flat) {
     model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
@@ -282,7 +298,7 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
     ArrayPtr codebook = params.codebook;
     if (!codebook)
       codebook = TRY(log_step(kBuilderLog, "Start to train quantizer", "Trained quantizer",
-                              [&] { return learn_codebook(singles, model); }));
+                              [&] { return learn_codebook(singles, model, empty); }));
     model.quantizer = TRY(product_quantizer(params.distance, items.type, dimension, {params.sub_vectors, params.bits},
                                             std::move(codebook), model.partitions));
   }
@@ -331,6 +347,7 @@ Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, 
   TRY(check_params(rows, *wanted));
   auto model = TRY(learn(rows, *wanted));
   log(LogLevel::Info, kBuilderLog, "shuffle column {} over dataset", rows.rows->schema()->fields[0]->name);
+  if (rows.num_rows == 0) log(LogLevel::Info, kBuilderLog, "no data to shuffle");
   auto encoded = TRY(EncodedRows::begin(model, rows.rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {

@@ -100,11 +100,17 @@ class NearestRows {
   std::vector<Row> rows_;  // a heap, the farthest in front
 };
 
+// What builds such an index again. Graphs over whole vectors are only read.
+VectorParams params_to_build(VectorParams params) {
+  if (params.codes == VectorParams::Codes::Flat) params.graph.reset();
+  return params;
+}
+
 class VectorIndex final : public Index {
  public:
   VectorIndex(VectorFiles files, const IndexFolder& folder)
       : Index({.type = type_name(files.model.params),
-               .params = files.model.params,
+               .params = params_to_build(files.model.params),
                .memory = memory_of(files.model),
                .loss = files.loss}),
         files_(std::move(files)),
@@ -327,6 +333,23 @@ Result<IndexPtr> open_vector_index(const IndexFolder& folder) {
   return std::make_shared<const VectorIndex>(TRY(VectorFiles::open(folder)), folder);
 }
 
+Result<RecordBatch> read_partition(const Index& index, uint32_t number, bool with_codes) {
+  const auto* vectors = dynamic_cast<const VectorIndex*>(&index);
+  if (!vectors) return fail(kNotSupported, fmt::format("an index of type {} has no partitions", index.info.type));
+  const VectorFiles& files = vectors->files();
+  if (number >= files.lengths.size())
+    return fail(kIndexError, fmt::format("partition {} of {}", number, files.lengths.size()));
+  StoredPartition stored = TRY(files.read(number));
+  size_t count = stored.size();
+  ArrayPtr row_ids = make_fixed(uint64(), count, stored.row_ids);
+  if (!with_codes) return RecordBatch{schema({row_id_field()}), count, {std::move(row_ids)}};
+  const ArrowFieldPtr& column = files.model.quantizer->stored.column;
+  ArrayPtr items = make_fixed(column->type->item()->type, count * column->type->size, stored.codes);
+  return RecordBatch{schema({row_id_field(), column}),
+                     count,
+                     {std::move(row_ids), make_fixed_list(column->type, count, std::move(items))}};
+}
+
 Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                                   const TaskContext& context) {
   std::vector<const VectorFiles*> files;
@@ -339,18 +362,10 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
   if (added) encoded = TRY(EncodedRows::begin(model, added->rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
   size_t width = model.quantizer->code_bytes();
-  // Positions in a graph are those of the vectors: rows that are gone must stay, without a name.
-  bool keep_graphs = model.params.graph && parts.size() == 1 && !added;
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {
     std::vector<uint64_t> row_ids;
-    if (keep_graphs) {
-      auto stored = TRY(files[0]->read(partition));
-      for (uint64_t row : stored.row_ids.as<uint64_t>()) row_ids.push_back(parts[0].moves->now(row));
-      stored.row_ids = Buffer::adopt(std::move(row_ids));
-      TRY(writer->add(std::move(stored)));
-      continue;
-    }
     std::vector<uint8_t> codes;
+    std::optional<StoredGraph> graph;
     for (size_t i = 0; i < parts.size(); ++i) {
       auto stored = TRY(files[i]->read(partition));
       auto ids = stored.row_ids.as<uint64_t>();
@@ -360,9 +375,12 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
         row_ids.push_back(now);
         codes.insert(codes.end(), stored.codes.data() + row * width, stored.codes.data() + (row + 1) * width);
       }
+      // Its nodes are positions, so it holds as long as no row goes or comes. Else all are linked anew: other programs
+      // return whatever row an index names, so none can stay for the links' sake.
+      if (parts.size() == 1 && !added && row_ids.size() == ids.size()) graph = std::move(stored.graph);
     }
     if (encoded) TRY(encoded->next(row_ids, codes));
-    TRY(writer->add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes))}));
+    TRY(writer->add({Buffer::adopt(std::move(row_ids)), Buffer::adopt(std::move(codes)), std::move(graph)}));
   }
   TRY(writer->finish(files[0]->loss));
   return true;

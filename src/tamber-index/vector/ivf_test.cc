@@ -13,6 +13,7 @@
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/files.h"
 #include "tamber-index/vector/ivf.pb.h"
+#include "tamber-index/vector/testing.h"
 #include "tamber-linalg/column_query.h"
 
 namespace tamber {
@@ -50,8 +51,11 @@ IndexedRows rows_of(const RecordBatch& batch) {
           [=](uint64_t count) { return batch.columns[0]->slice(0, std::min<uint64_t>(count, batch.num_rows)); }};
 }
 
-IndexPtr build(const RecordBatch& batch, const VectorParams& params, const IndexFolder& folder = new_folder()) {
-  auto built = build_vector_index(rows_of(batch), params, folder, {});
+IndexPtr build(const RecordBatch& batch, VectorParams params, const IndexFolder& folder = new_folder()) {
+  auto graph = params.codes == Codes::Flat ? std::exchange(params.graph, {}) : std::nullopt;
+  IndexFolder first = graph ? new_folder() : folder;
+  auto built = build_vector_index(rows_of(batch), params, first, {});
+  if (built && graph) built = link_vectors(first, *graph, folder);
   if (!built) ADD_FAILURE() << built.error().display();
   auto index = open_vector_index(folder);
   if (!index) ADD_FAILURE() << index.error().display();
@@ -314,6 +318,14 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
   ASSERT_EQ(codes.metadata()->schema.fields.size(), 2);
   EXPECT_EQ(codes.metadata()->schema.fields[0].name, "_rowid");
   EXPECT_EQ(codes.metadata()->schema.fields[1].logical_type(), "fixed_size_list:uint8:4");
+  // Whoever wants the rows of a partition gets them as they were encoded.
+  IndexPtr opened = open_vector_index(folder).value();
+  RecordBatch rows = read_partition(*opened, 1, true).value();
+  StoredPartition second = VectorFiles::open(folder).value().read(1).value();
+  EXPECT_TRUE(std::ranges::equal(rows.column<uint64_t>(0), second.row_ids.as<uint64_t>()));
+  EXPECT_TRUE(std::ranges::equal(rows.columns[1]->children[0]->as<uint8_t>(), second.codes.as<uint8_t>()));
+  EXPECT_EQ(read_partition(*opened, 1, false).value().schema->fields.size(), 1);
+  EXPECT_FALSE(read_partition(*opened, 4, false));
   // The codes of a partition lie byte by byte: all first ones, then all second ones.
   auto files = VectorFiles::open(folder).value();
   auto partition = files.read(0).value();
@@ -411,7 +423,7 @@ TEST(VectorIndex, LinksManyVectorsAtOnce) {
   EXPECT_GE(right, kMany / 10 * 0.98);
 }
 
-void keeps_graphs(bool older_files) {
+void follows_with_graphs(bool older_files) {
   constexpr uint32_t kMany = 3000;  // for fewer no graph is asked
   auto batch = heaps(float32(), kMany, 1);
   auto index = build(batch, {.codes = Codes::Scalar,
@@ -427,6 +439,14 @@ void keeps_graphs(bool older_files) {
   ASSERT_TRUE(rewrite_vector_index({&part, 1}, nullptr, folder, {}).value());
   auto rewritten = open_vector_index(folder).value();
   EXPECT_EQ(std::get<VectorParams>(rewritten->info.params).graph->m, 8);
+  // Other programs return whatever row an index names, so it names none that is gone.
+  std::vector<uint64_t> named;
+  RecordBatch stored = read_partition(*rewritten, 0, false).value();
+  for (uint64_t row : stored.column<uint64_t>(0)) named.push_back(row);
+  std::ranges::sort(named);
+  ASSERT_EQ(named.size(), kMany / 2);
+  EXPECT_EQ(named.front(), row_address(5, 0));
+  EXPECT_EQ(named.back(), row_address(5, kMany / 2 - 1));
   for (uint32_t row : {0, 100, 222}) {
     VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .effort = 40};
     auto found = search(*rewritten, query);
@@ -443,8 +463,24 @@ void keeps_graphs(bool older_files) {
   EXPECT_TRUE(search(*open_vector_index(folder).value(), query).contains(row_address(7, 50)));
 }
 
-TEST(VectorIndex, KeepsGraphsWhenRowsMove) { keeps_graphs(false); }
-TEST(VectorIndex, KeepsGraphsOfOlderFilesWhenRowsMove) { keeps_graphs(true); }
+TEST(VectorIndex, LinksRowsThatAreLeft) { follows_with_graphs(false); }
+TEST(VectorIndex, LinksRowsThatAreLeftInOlderFiles) { follows_with_graphs(true); }
+
+TEST(VectorIndex, KeepsGraphsOfRowsThatOnlyMove) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto before = new_folder(), after = new_folder();
+  auto index = build(batch, {.codes = Codes::Scalar, .graph = GraphParams(), .partitions = 2}, before);
+  Compaction compaction{.written = {{5, kRows}}};
+  for (uint32_t row = 0; row < kRows; ++row) compaction.kept.insert(row);
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(5);
+  IndexPart part{index, std::make_shared<const RowMoves>(std::vector{compaction}, live)};
+  ASSERT_TRUE(rewrite_vector_index({&part, 1}, nullptr, after, {}).value());
+  auto links = [](const IndexFolder& folder) {
+    return VectorFiles::open(folder).value().read(0).value().graph->rows.columns[1];
+  };
+  EXPECT_TRUE(equal(*links(before), *links(after)));
+}
 
 TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
   auto error = [](VectorParams params, const TypePtr& item = float32()) {
@@ -462,6 +498,8 @@ TEST(VectorIndex, RefusesWhatItCannotBuildBeforeReading) {
   EXPECT_EQ(error({.distance = DistanceType::Hamming, .partitions = 2}),
             "Unsupported data type Float32 with distance type hamming");
   EXPECT_EQ(error({.codes = Codes::Flat, .partitions = 2}, int8()), "Build Vector Index: invalid data type: Int8");
+  EXPECT_EQ(error({.codes = Codes::Flat, .graph = GraphParams(), .partitions = 2}),
+            "Build Vector Index: invalid stages: a graph needs quantized vectors");
 }
 
 // The same index as the first writers left it: one file, and plain lists of numbers instead of matrices.

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "platform/runtime/parallel.h"
 #include "tamber-arrow/list.h"
 #include "tamber-core/error.h"
-#include "tamber-linalg/kmeans.h"
 
 namespace tamber {
 namespace {
@@ -238,22 +238,26 @@ void subtract_middles(const float* vectors, size_t count, const uint32_t* partit
   }
 }
 
-Result<std::vector<float>> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
-                                       size_t max_iterations) {
+Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
+                           size_t max_iterations) {
   TRY(check_params(dimension, params));
   size_t words = size_t(1) << params.bits, count = vectors.size() / dimension, width = dimension / params.parts;
   if (count < words)
     return fail(kIndexError,
                 fmt::format("Not enough rows to train PQ. Requires {} rows but only {} available", words, count));
   count = std::min(count, words * kVectorsPerWord);
-  std::vector<float> codebook(words * dimension);
+  KMeans codebook{std::vector<float>(words * dimension), 0};
+  std::mutex mutex;  // of the sums
   TRY(parallel_for(params.parts, 1, [&](size_t begin, size_t end) -> Result<> {
     std::vector<float> parts(count * width);
     for (size_t part = begin; part < end; ++part) {
       for (size_t row = 0; row < count; ++row)
         std::copy_n(&vectors[row * dimension + part * width], width, &parts[row * width]);
       auto model = TRY(train_kmeans(parts, width, {.clusters = words, .max_iterations = max_iterations}));
-      std::ranges::copy(model.centroids, codebook.begin() + part * words * width);
+      std::ranges::copy(model.centroids, codebook.centroids.begin() + part * words * width);
+      std::lock_guard lock(mutex);
+      codebook.loss += model.loss;
+      codebook.empty = std::max(codebook.empty, model.empty);
     }
     return {};
   }));

@@ -4,6 +4,7 @@
 
 #include "tamber-index/vector/quantizer.h"
 #include "tamber-linalg/distance.h"
+#include "tamber-linalg/kmeans.h"
 
 namespace tamber {
 
@@ -13,9 +14,9 @@ struct ProductParams {
 };
 
 // The words of all parts, learned from vectors: 2^bits for the first part, then those of the second … `vectors` are
-// singles, without the middle of their partition where an index takes it away.
-Result<std::vector<float>> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
-                                       size_t max_iterations = 50);
+// singles, without the middle of their partition where an index takes it away. `empty` is that of the worst part.
+Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
+                           size_t max_iterations = 50);
 
 // Distances are those of the words. L2 and cosine encode what is left of a vector without the middle of its partition,
 // and need `partitions`; dot encodes the vector itself. Every index by cosine has vectors of length 1. Fails for a

@@ -120,7 +120,7 @@ TEST(ProductQuantizer, ComparesWithTheWordsOfItsCodes) {
 TEST(ProductQuantizer, LearnsWordsThatVectorsAreLike) {
   constexpr size_t kDimension = 16;
   auto vectors = random_values(2000 * kDimension, 5);
-  auto words = train_words(vectors, kDimension, {.parts = 8, .bits = 8}).value();
+  auto words = train_words(vectors, kDimension, {.parts = 8, .bits = 8}).value().centroids;
   ASSERT_EQ(words.size(), 256 * kDimension);
   Centroids first{std::span<const float>(words).first(512), 2};
   std::vector<uint32_t> which(2000);

@@ -78,6 +78,7 @@ Result<ArrayPtr> query_vector(const Schema& table, const NearestQuery& query) {
                                              vectors.item->display(), vector->type->display()));
     vector = TRY(convert_items(vector, vectors.item));
   }
+  if (has_holes(*vector)) return fail(kInvalidInput, "Query vector must not have null or NaN inside");
   return vector;
 }
 
@@ -301,36 +302,47 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 
   bool exact = nearest->refine || !missing->empty() || type.in_lists;
   uint64_t count = searched_rows(), factor = type.in_lists ? kMoreOfLists : nearest->refine.value_or(1);
-  // Rows that are too near must not take the places of others. All else is left to the exact distances, if there are
-  // any.
-  DistanceRange range = nearest->range;
-  if (exact) range.upper.reset();
-  if (type.in_lists) range = {};
+  if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->effort &&
+      *nearest->effort / nearest->refine.value_or(1) < nearest->count)
+    return fail(kIndexError, "ef must be greater than or equal to k");
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
-                    .range = range,
                     .partitions = {0, nearest->partitions},
                     .effort = nearest->effort};
-  // Each vector of a query for lists looks for rows of its own.
-  std::vector<PlanNodePtr> found;
-  for (size_t at = 0; at < vector->length; at += type.dimension) {
-    PlanNodePtr allowed;
-    if (outline.among.expression)
-      allowed = TRY(outline.among.scan(dataset, {.projection = std::make_shared<const Schema>(),
-                                                 .fragments = covered_by(dataset, index),
-                                                 .with_row_address = true}));
-    query.vector = vector->slice(at, type.dimension);
-    found.push_back(nearest_first(rank_rows(index, query, std::move(allowed)), query.count));
-  }
-  PlanNodePtr rows = unite_rows(std::move(found));
-  if (exact) {
+  if (!exact) query.range = nearest->range;
+  // What the index finds, measured exactly if need be, when that has the last word on the range too.
+  auto look = [&]() -> Result<PlanNodePtr> {
+    // Each vector of a query for lists looks for rows of its own.
+    std::vector<PlanNodePtr> found;
+    for (size_t at = 0; at < vector->length; at += type.dimension) {
+      PlanNodePtr allowed;
+      if (outline.among.expression)
+        allowed = TRY(outline.among.scan(dataset, {.projection = std::make_shared<const Schema>(),
+                                                   .fragments = covered_by(dataset, index),
+                                                   .with_row_address = true}));
+      query.vector = vector->slice(at, type.dimension);
+      found.push_back(nearest_first(rank_rows(index, query, std::move(allowed)), query.count));
+    }
+    PlanNodePtr rows = unite_rows(std::move(found));
+    if (!exact) return rows;
     auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
     std::vector<std::string> address{std::string(kRowAddress)};
     rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
     std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), table, nearest->column, address))};
-    if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, std::move(missing), false)));
+    if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, missing, false)));
     auto with_distance = TRY(ColumnQuery::make(distance, type.column, *vector));
-    rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count, nearest->range);
-    rows = nearest_first(std::move(rows), count);
+    rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count,
+                         {.lower = nearest->range.lower});
+    return nearest_first(std::move(rows), count);
+  };
+  std::vector<PlanNodePtr> looks{TRY(look())};
+  // Rows that are too near take the places of others, so more are looked at until there are enough, or no more.
+  if (exact && nearest->range.lower)
+    for (uint64_t all = TRY(dataset.count_rows()); query.count < all; looks.push_back(TRY(look())))
+      query.count = query.count > all / 10 ? all : query.count * 10;
+  PlanNodePtr rows = first_with(std::move(looks), count);
+  if (exact && nearest->range.upper) {
+    auto upper = literal(make_fixed(float32(), std::vector{*nearest->range.upper}));
+    rows = TRY(filter_rows(std::move(rows), binary(Operator::Less, column(std::string(kDistance)), std::move(upper))));
   }
   if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);

@@ -1,5 +1,7 @@
 #include "tamber/read/search.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "tamber-core/projection.h"
@@ -151,6 +153,43 @@ class RankNode final : public PlanNode {
   ArrowSchemaPtr schema_;
 };
 
+class FirstWithNode final : public PlanNode {
+ public:
+  FirstWithNode(std::vector<PlanNodePtr> plans, uint64_t count) : plans_(std::move(plans)), count_(count) {}
+  std::string describe() const override { return fmt::format("WidenedUntil: rows={}", count_); }
+  const ArrowSchemaPtr& schema() const override { return plans_[0]->schema(); }
+  std::span<const PlanNodePtr> inputs() const override { return {plans_.data(), 1}; }
+  Result<BatchStreamPtr> execute(const TaskContext& context) const override {
+    struct Stream final : BatchStream {
+      const ArrowSchemaPtr& schema() const override { return plans[0]->schema(); }
+      Result<std::optional<RecordBatch>> next() override {
+        while (!rows) {
+          const PlanNode& plan = *plans[tried++];
+          auto batches = TRY(collect(*TRY(plan.execute(context))));
+          uint64_t found = 0;
+          for (const RecordBatch& batch : batches) found += batch.num_rows;
+          if (found >= count || tried == plans.size()) rows = stream_of(plan.schema(), std::move(batches));
+        }
+        return rows->next();
+      }
+      std::vector<PlanNodePtr> plans;
+      uint64_t count;
+      TaskContext context;
+      size_t tried = 0;
+      BatchStreamPtr rows;
+    };
+    auto stream = std::make_unique<Stream>();
+    stream->plans = plans_;
+    stream->count = count_;
+    stream->context = context;
+    return stream;
+  }
+
+ private:
+  std::vector<PlanNodePtr> plans_;
+  uint64_t count_;
+};
+
 class DistinctNode final : public PlanNode {
  public:
   explicit DistinctNode(PlanNodePtr input) : input_(std::move(input)) {}
@@ -208,6 +247,10 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
 
 PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed) {
   return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed));
+}
+
+PlanNodePtr first_with(std::vector<PlanNodePtr> plans, uint64_t count) {
+  return plans.size() == 1 ? plans[0] : std::make_shared<const FirstWithNode>(std::move(plans), count);
 }
 
 PlanNodePtr distinct_rows(PlanNodePtr rows) { return std::make_shared<const DistinctNode>(std::move(rows)); }

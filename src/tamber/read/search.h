@@ -14,6 +14,10 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
 // further partitions when those of the query do not have enough rows.
 PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed);
 
+// The rows of the first plan that gives `count` of them, or else of the last one: for searches that take more
+// candidates each time. There is at least one plan, and all have the same columns.
+PlanNodePtr first_with(std::vector<PlanNodePtr> plans, uint64_t count);
+
 // The addresses that a plan gives, column "_rowaddr", each once and in ascending order.
 PlanNodePtr distinct_rows(PlanNodePtr rows);
 

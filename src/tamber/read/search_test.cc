@@ -127,6 +127,31 @@ TEST(VectorSearch, MeasuresEstimatedRowsAgain) {
   EXPECT_EQ(found, search(more, exact));
 }
 
+// Estimates must not decide which rows are far enough once exact distances are shown.
+TEST(VectorSearch, FindsRowsBeyondADistance) {
+  Dataset table = new_table(rows(600, 0, 1));
+  VectorParams product{.partitions = 4, .sub_vectors = 1, .bits = 8};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = product}).value();
+  table = add(table, rows(1, 1000, 77));
+  for (DistanceRange range : {DistanceRange{.lower = 4.f}, DistanceRange{.lower = 4.f, .upper = 4.2f}}) {
+    NearestQuery far{.count = 200, .range = range, .partitions = 4}, exact = far;
+    exact.use_index = false;
+    EXPECT_EQ(search(table, far), search(table, exact));
+  }
+}
+
+TEST(VectorSearch, RefusesQueriesWithoutADistance) {
+  Dataset table = new_table(rows(300, 0, 1));
+  VectorParams graph{.codes = VectorParams::Codes::Scalar, .graph = GraphParams(), .partitions = 1};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = graph}).value();
+  EXPECT_EQ(search(table, {.count = 10, .refine = 2, .effort = 19}), "ef must be greater than or equal to k");
+  EXPECT_EQ(std::ranges::count(search(table, {.count = 10, .refine = 2, .effort = 20}), '{'), 10);
+  for (bool use_index : {true, false}) {
+    NearestQuery query{.vector = make_fixed(float32(), std::vector<float>{1, NAN, 0, 0}), .use_index = use_index};
+    EXPECT_EQ(search(table, query), "Query vector must not have null or NaN inside");
+  }
+}
+
 TEST(VectorSearch, FindsListsByAnyOfTheirVectors) {
   auto vectors = rows(600, 0, 1);
   std::vector<int32_t> offsets;

@@ -8,6 +8,7 @@
 
 #include "platform/arrow/text.h"
 #include "tamber-arrow/list.h"
+#include "tamber-index/vector/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/process_testing.h"
 #include "tamber/read/scanner.h"
@@ -88,8 +89,14 @@ Dataset index_all(Dataset table) {
   }
   for (auto& [column, codes, graph] : kVectors) {
     VectorParams params{.codes = codes, .partitions = 3, .sub_vectors = 4};
-    if (graph) params.graph.emplace();
+    bool older = graph && codes == Codes::Flat;  // only read, not built
+    if (graph && !older) params.graph.emplace();
     table = done(create_index(table, {.column = std::string(column), .kind = "Vector", .params = params}));
+    if (!older) continue;
+    IndexMetadata flat = table.indices()->back(), linked = flat;
+    linked.uuid = make_uuid();
+    done(link_vectors(index_folder(table, flat.uuid), {}, index_folder(table, linked.uuid)));
+    table = done(commit(table, {table.version(), op::CreateIndex{{linked}, {flat}}}));
   }
   return table;
 }

@@ -4,6 +4,8 @@
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
+#include "platform/base/log.h"
+#include "tamber-linalg/vector_column.h"
 #include "tamber/commit/commit.h"
 #include "tamber/write/data_file.h"
 
@@ -107,6 +109,32 @@ class FragmentWriter {
   DictionaryValues values_;
 };
 
+// Says in the log, once a write and column, that vectors have a hole. Some clients fill those that are too short.
+class VectorCheck final : public BatchStream {
+ public:
+  explicit VectorCheck(BatchStream& rows) : rows_(rows) {}
+  const ArrowSchemaPtr& schema() const override { return rows_.schema(); }
+
+  Result<std::optional<RecordBatch>> next() override {
+    auto batch = TRY(rows_.next());
+    for (size_t i = 0; batch && i < batch->columns.size(); ++i) {
+      if (warned_.contains(i)) continue;
+      size_t count = count_vectors_with_holes(*batch->columns[i]);
+      if (count == 0) continue;
+      warned_.insert(i);
+      log_warning("tamber::dataset::write::insert",
+                  "Column {}: {} of {} vectors have a null or NaN inside. They have no distance to others, so searches "
+                  "find them last or not at all",
+                  batch->schema->fields[i]->name, count, batch->num_rows);
+    }
+    return batch;
+  }
+
+ private:
+  BatchStream& rows_;
+  std::unordered_set<size_t> warned_;  // columns
+};
+
 }  // namespace
 
 NewFiles::~NewFiles() {
@@ -155,8 +183,9 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
   return writer.take();
 }
 
-Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
+Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& given, FileVersion version,
                            const FragmentLimits& limits) {
+  VectorCheck rows(given);
   // They take no bytes, so that a small file could bring billions.
   if (rows.schema()->fields.empty())
     while (auto batch = TRY(rows.next()))

@@ -19,23 +19,26 @@
 namespace tamber {
 namespace {
 
-// So many values from all over the table, none of them null, or as many as there are.
+// Values of so many rows from all over the table, none of them null: all values when there are no more rows, and at
+// least half as many as were asked for where the table has them.
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
   Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
   std::vector<std::pair<uint64_t, uint64_t>> fragments;  // the number of rows before each, and its id
-  uint64_t total = 0;
+  uint64_t total = 0, live = 0;
   for (const FileFragment& fragment : dataset.fragments()) {
     fragments.push_back({total, fragment.id()});
     total += TRY(fragment.physical_rows());
+    live += TRY(fragment.count_rows());
   }
-  count = std::min(count, total);
+  count = std::min(count, live);
+  const size_t at_once = std::max<uint64_t>(count, 1);
 
   // What is there in one row of each of so many equal stretches.
   auto sample = [&](uint64_t stretches) -> Result<ArrayPtr> {
     std::vector<ArrayPtr> parts;
     for (uint64_t i = 0, at = 0; parts.empty() || i < stretches;) {
       std::vector<uint64_t> addresses;
-      for (; i < stretches && addresses.size() < count; ++i) {
+      for (; i < stretches && addresses.size() < at_once; ++i) {
         auto begin = static_cast<uint64_t>(static_cast<double>(total) / stretches * i);
         uint64_t end =
             i + 1 == stretches ? total : static_cast<uint64_t>(static_cast<double>(total) / stretches * (i + 1));
@@ -50,12 +53,17 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
     }
     return concat(parts);
   };
-  // Where most rows are null or deleted, it takes more of them.
-  for (uint64_t stretches = count;;) {
+  // Where rows are deleted, and where most are null, it takes more of them.
+  double needed = count < live ? static_cast<double>(count) * total / live : total;
+  while (true) {
+    uint64_t stretches = needed < total ? static_cast<uint64_t>(needed) : total;
     ArrayPtr values = TRY(sample(stretches));
-    if (values->length >= count / 2 || stretches == total) return values;
-    double needed = static_cast<double>(stretches) * count / std::max<size_t>(values->length, 1);
-    stretches = needed < total ? static_cast<uint64_t>(needed) : total;
+    if (values->length >= count / 2 || stretches == total) {
+      log(LogLevel::Info, "tamber::index::vector::utils", "Sample training data: retrieved {} rows {}", values->length,
+          stretches == total ? "scanning full datasets" : "by sampling");
+      return values;
+    }
+    needed = static_cast<double>(stretches) * count / std::max<size_t>(values->length, 1);
   }
 }
 

@@ -169,6 +169,20 @@ TEST(TableIndex, LearnsFromTheRowsThatHaveValues) {
   EXPECT_TRUE(indexed) << indexed.error().display();
 }
 
+// A small table is learned from as a whole, whatever was deleted from it.
+TEST(TableIndex, LearnsFromAllRowsThatAreLeft) {
+  auto columns = schema({field("id", int32()), field("v", fixed_size_list(item_field(float32()), 2))});
+  std::string rows;
+  for (int i = 0; i < 300; ++i) rows += fmt::format("{}{{\"id\":{},\"v\":[{},1]}}", i ? "," : "[", i, i);
+  auto stream = stream_of(columns, {parse_batch(columns, rows + "]").value()});
+  Dataset table = insert("memory:///few", *stream, {}).value();
+  table = delete_rows(table, "id >= 256").value();
+  // Each word is learned from one vector.
+  VectorParams params{.partitions = 1, .sub_vectors = 1};
+  auto indexed = create_index(table, {.column = "v", .kind = "Vector", .params = params});
+  EXPECT_TRUE(indexed) << indexed.error().display();
+}
+
 // Neither what is damaged nor what a newer program made keeps a table from being tidied up.
 TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
   for (bool compact : {true, false}) {
