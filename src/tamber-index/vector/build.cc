@@ -293,7 +293,8 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   if (params.codes == CodeKind::Flat) {
     model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
   } else if (params.codes == CodeKind::Scalar) {
-    model.quantizer = TRY(scalar_quantizer(params.distance, items.type, dimension, TRY(find_bounds(items))));
+    model.quantizer = TRY(
+        scalar_quantizer(params.distance, items.type, dimension, TRY(find_bounds(items, dimension, params.distance))));
   } else {
     ArrayPtr codebook = params.codebook;
     if (!codebook)

@@ -423,6 +423,32 @@ TEST(VectorIndex, LinksManyVectorsAtOnce) {
   EXPECT_GE(right, kMany / 10 * 0.98);
 }
 
+// Short vectors are nearer to the middle than to each other, and copies to copies: links must not lead there alone.
+TEST(VectorIndex, LinksVectorsOfVeryDifferentLengthsAndCopies) {
+  constexpr size_t kMany = 3000;
+  std::mt19937 random(5);
+  std::normal_distribution<float> normal;
+  for (bool copies : {false, true}) {
+    auto batch = heaps(float32(), kMany, 1);
+    std::vector<float> values(kMany * kDimension);
+    for (size_t row = 0; row < kMany; ++row) {
+      float length = std::exp(2 * normal(random));
+      for (size_t i = row * kDimension; i < (row + 1) * kDimension; ++i)
+        values[i] = copies && row >= 600 ? values[i - 600 * kDimension] : length * normal(random);
+    }
+    batch.columns[0] = make_vectors(make_fixed(float32(), values), kDimension).value();
+    auto index = build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .effort = 60}, .partitions = 1});
+    size_t right = 0;
+    for (size_t row = 0; row < kMany; row += 30) {
+      auto vector = vector_at(batch, row);
+      float farthest = 0;
+      for (auto [id, distance] : exact(batch, DistanceType::L2, *vector, 10)) farthest = std::max(farthest, distance);
+      for (auto [id, distance] : search(*index, {.vector = vector, .effort = 30})) right += distance <= farthest;
+    }
+    EXPECT_GE(right, kMany / 30 * 10 * 0.9) << copies;
+  }
+}
+
 void follows_with_graphs(bool older_files) {
   constexpr uint32_t kMany = 3000;  // for fewer no graph is asked
   auto batch = heaps(float32(), kMany, 1);

@@ -186,12 +186,25 @@ TEST(ScalarQuantizer, TakesTheNearestOfItsSteps) {
   EXPECT_EQ(codes({0, 1}, {0.5f, 1, 2, -3, NAN, INFINITY, -INFINITY, 0}),
             (std::vector{128, 255, 255, 0, 0, 255, 0, 0}));
   EXPECT_EQ(codes({2, 2}, {2, 9}), (std::vector{0, 0}));
-  auto bounds = find_bounds(*make_fixed(float32(), std::vector<float>{1, -2, 0.5f})).value();
+  auto bounds = find_bounds(*make_fixed(float32(), std::vector<float>{1, -2, 0.5f}), 3, DistanceType::L2).value();
   EXPECT_EQ(std::pair(bounds.lower, bounds.upper), std::pair(-2.0, 1.0));
   EXPECT_EQ(scalar_quantizer(DistanceType::L2, float32(), 128, {-1.5, 2}).value()->stored.description,
             R"({"dim":128,"num_bits":8,"bounds":{"start":-1.5,"end":2.0}})");
-  EXPECT_FALSE(find_bounds(*make_nulls(int8(), 3)));
+  EXPECT_FALSE(find_bounds(*make_nulls(int8(), 3), 3, DistanceType::L2));
   EXPECT_FALSE(scalar_quantizer(DistanceType::L2, float32(), 8, {0, INFINITY}));
+}
+
+// A few values that are far away must not make all others alike, unless they are what tells vectors apart.
+TEST(ScalarQuantizer, KeepsItsStepsFineBesideOutliers) {
+  constexpr size_t kWide = 2000;
+  auto upper = [](size_t vectors, size_t with_outlier, DistanceType type) {
+    auto values = random_values(vectors * kWide, 3);
+    for (size_t i = 0; i < with_outlier; ++i) values[i * kWide] = 1000;
+    return find_bounds(*make_fixed(float32(), std::move(values)), kWide, type).value().upper;
+  };
+  EXPECT_LT(upper(50, 5, DistanceType::L2), 10);
+  EXPECT_EQ(upper(50, 50, DistanceType::L2), 1000);
+  EXPECT_EQ(upper(50, 5, DistanceType::Dot), 1000);
 }
 
 TEST(Quantizers, ClusterBytesByTheirBits) {

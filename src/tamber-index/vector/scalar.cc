@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <immintrin.h>
 
+#include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
@@ -158,13 +159,45 @@ Result<ScorerPtr> ScalarQuantizer::scorer(const Array& vector) const {
 
 }  // namespace
 
-Result<ScalarBounds> find_bounds(const Array& items) {
+namespace {
+
+// The bounds of nearly all items, if these lie much closer than those of all, and only few vectors reach beyond. Items
+// that are great in every vector decide which ones are near. So do the greatest ones by dot product.
+std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all) {
+  constexpr size_t kOutliers = 1000, kCloser = 4, kFew = 10;  // one item of so many at each end; one vector of so many
+  size_t beyond = items.size() / kOutliers;
+  if (beyond == 0) return std::nullopt;
+  std::vector<float> sorted(items.begin(), items.end());
+  auto at = [&](size_t place) {
+    std::ranges::nth_element(sorted, sorted.begin() + place);
+    return sorted[place];
+  };
+  float lower = at(beyond), upper = at(sorted.size() - 1 - beyond);
+  double width = static_cast<double>(upper) - lower;
+  if (width <= 0 || width * kCloser > all.upper - all.lower) return std::nullopt;
+  size_t cut = 0;
+  for (size_t i = 0; i < items.size(); i += dimension)
+    cut += std::ranges::any_of(items.subspan(i, dimension), [&](float item) { return item < lower || item > upper; });
+  if (cut * kFew > items.size() / dimension) return std::nullopt;
+  return ScalarBounds{lower, upper};
+}
+
+}  // namespace
+
+Result<ScalarBounds> find_bounds(const Array& items, size_t dimension, DistanceType type) {
   ScalarBounds bounds{std::numeric_limits<double>::max(), std::numeric_limits<double>::lowest()};
   TRY(visit_floats(items, [&](auto values) {
     for (auto value : values) {
       bounds.lower = std::min(bounds.lower, static_cast<double>(value));
       bounds.upper = std::max(bounds.upper, static_cast<double>(value));
     }
+    if (type != DistanceType::L2) return;
+    constexpr size_t kSample = 1 << 20;  // items that tell enough
+    std::vector<float> some;
+    size_t step = (values.size() / kSample + 1) * dimension;
+    for (size_t i = 0; i < values.size(); i += step)
+      for (auto value : values.subspan(i, dimension)) some.push_back(static_cast<float>(value));
+    bounds = without_outliers(some, dimension, bounds).value_or(bounds);
   }));
   return bounds;
 }

@@ -206,7 +206,7 @@ void BM_Tamber_Link(benchmark::State& state) {
   link(state, whole, flat_quantizer(DistanceType::L2, float32(), kDimension).value());
 }
 void BM_Tamber_LinkBytes(benchmark::State& state) {
-  auto bounds = find_bounds(*make_fixed(float32(), vectors())).value();
+  auto bounds = find_bounds(*make_fixed(float32(), vectors()), kDimension, DistanceType::L2).value();
   link(state, stepped, scalar_quantizer(DistanceType::L2, float32(), kDimension, bounds).value());
 }
 

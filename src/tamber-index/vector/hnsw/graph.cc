@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstring>
 #include <deque>
 #include <mutex>
 #include <queue>
@@ -297,11 +298,13 @@ class GraphBuilder {
   }
 
   // Of more links than there is room for, keeps those that lead in different directions: none that is nearer to one
-  // kept before than to the vector itself.
+  // kept before than to the vector itself. Where lengths differ much, that leaves few links, and many vectors that no
+  // way leads to. Then the nearest others fill half of the room, but no copies of what is there already.
   void choose(Links& links, size_t most) const {
     if (links.size() <= most) return;
     std::ranges::sort(links, nearer);
     std::vector<uint32_t> kept;
+    Links others;
     size_t count = 0;
     for (const ScoredVector& link : links) {
       if (count == most) break;
@@ -313,9 +316,22 @@ class GraphBuilder {
         quantizer_.between(codes_, link.position, some, distances);
         for (size_t j = 0; j < some.size(); ++j) apart &= link.distance < distances[j];
       }
-      if (!apart) continue;
+      if (!apart) {
+        others.push_back(link);
+        continue;
+      }
       kept.push_back(link.position);
       links[count++] = link;
+    }
+    auto same = [&](uint32_t x, uint32_t y) {
+      size_t width = quantizer_.code_bytes();
+      return std::memcmp(codes_.bytes.data() + x * width, codes_.bytes.data() + y * width, width) == 0;
+    };
+    for (size_t i = 0; i < others.size() && count < most / 2; ++i) {
+      uint32_t vector = others[i].position;
+      if (std::ranges::any_of(kept, [&](uint32_t other) { return same(vector, other); })) continue;
+      kept.push_back(vector);
+      links[count++] = others[i];
     }
     links.resize(count);
   }
