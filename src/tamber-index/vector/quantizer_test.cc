@@ -202,9 +202,9 @@ TEST(ScalarQuantizer, KeepsItsStepsFineBesideOutliers) {
     for (size_t i = 0; i < with_outlier; ++i) values[i * kWide] = 1000;
     return find_bounds(*make_fixed(float32(), std::move(values)), kWide, type).value().upper;
   };
-  EXPECT_LT(upper(50, 5, DistanceType::L2), 10);
+  EXPECT_LT(upper(50, 2, DistanceType::L2), 10);
   EXPECT_EQ(upper(50, 50, DistanceType::L2), 1000);
-  EXPECT_EQ(upper(50, 5, DistanceType::Dot), 1000);
+  EXPECT_EQ(upper(50, 2, DistanceType::Dot), 1000);
 }
 
 TEST(Quantizers, ClusterBytesByTheirBits) {

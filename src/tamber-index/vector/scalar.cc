@@ -172,9 +172,11 @@ std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_
     std::ranges::nth_element(sorted, sorted.begin() + place);
     return sorted[place];
   };
-  float lower = at(beyond), upper = at(sorted.size() - 1 - beyond);
-  double width = static_cast<double>(upper) - lower;
-  if (width <= 0 || width * kCloser > all.upper - all.lower) return std::nullopt;
+  float lower = at(beyond), upper = at(sorted.size() - 1 - beyond), width = upper - lower;
+  if (!(width > 0) || width * double(kCloser) > all.upper - all.lower) return std::nullopt;
+  // Long vectors have items that are somewhat greater without being outliers.
+  lower = std::max(lower - width / 4, static_cast<float>(all.lower));
+  upper = std::min(upper + width / 4, static_cast<float>(all.upper));
   size_t cut = 0;
   for (size_t i = 0; i < items.size(); i += dimension)
     cut += std::ranges::any_of(items.subspan(i, dimension), [&](float item) { return item < lower || item > upper; });
