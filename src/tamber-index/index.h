@@ -81,8 +81,8 @@ struct IndexKind {
   // What would build an index again that can't be opened, if it still tells. Null: only open() finds that out.
   Result<IndexParams> (*params)(const IndexFolder& folder);
   // One index of the rows that are left of all parts, as they are called now, and of `added`. What was trained comes
-  // from the first part. Without `added`, which is null then, the same rows are found as before, and graphs may keep
-  // the places of those that are gone. False, with nothing written, where only build() helps.
+  // from the first part. Without `added`, which is null then, the same rows are found as before. False, with nothing
+  // written, where only build() helps.
   Result<bool> (*rewrite)(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                           const TaskContext& context);
 };

@@ -157,10 +157,6 @@ Result<ScorerPtr> ScalarQuantizer::scorer(const Array& vector) const {
   return std::make_unique<ScalarScorer>(*this, std::move(bytes));
 }
 
-}  // namespace
-
-namespace {
-
 // The bounds of nearly all items, if these lie much closer than those of all, and only few vectors reach beyond. Items
 // that are great in every vector decide which ones are near. So do the greatest ones by dot product.
 std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all) {
