@@ -74,4 +74,19 @@ Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const 
   return schema.with_metadata(std::move(metadata));
 }
 
+ColumnDefinitions renamed(ColumnDefinitions definitions, const std::map<std::string, std::string>& new_names) {
+  auto rename = [&](const std::string& name) {
+    auto found = new_names.find(name);
+    return found == new_names.end() ? name : found->second;
+  };
+  for (auto& embedding : definitions) {
+    if (!embedding) continue;
+    std::string column = rename(embedding->column());
+    embedding->source = rename(embedding->source);
+    // It may have been called after the source.
+    if (column != embedding->column()) embedding->destination = std::move(column);
+  }
+  return definitions;
+}
+
 }  // namespace tamber::db

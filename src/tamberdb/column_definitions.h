@@ -21,4 +21,7 @@ Result<ColumnDefinitions> column_definitions(const ArrowSchema& schema);
 // The same schema saying so.
 Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const ColumnDefinitions& definitions);
 
+// The definitions after top-level columns were renamed, whichever side of an embedding they are.
+ColumnDefinitions renamed(ColumnDefinitions definitions, const std::map<std::string, std::string>& new_names);
+
 }  // namespace tamber::db

@@ -65,9 +65,9 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     return fail(kRuntime, "cannot connect to a hosted database unless the 'remote' feature is enabled");
   auto database = std::shared_ptr<Database>(new Database);
   database->check_interval_ = options.read_consistency_interval;
-  if (auto version = take_option(options.storage_options, "new_table_data_storage_version"))
+  if (auto version = take_option(options.store.storage_options, "new_table_data_storage_version"))
     database->new_table_version_ = TRY(reported(parse_file_version(*version)));
-  if (auto enabled = take_option(options.storage_options, "new_table_enable_v2_manifest_paths")) {
+  if (auto enabled = take_option(options.store.storage_options, "new_table_enable_v2_manifest_paths")) {
     if (*enabled != "true" && *enabled != "false")
       return fail(kInvalidInput, fmt::format("enable_v2_manifest_paths must be a boolean, received {}", *enabled));
     database->new_table_v2_manifests_ = *enabled == "true";
@@ -81,7 +81,7 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     TRY(read_query(*url));
     database->query_ = std::exchange(url->query, {});
     database->uri_ = url->text();
-    database->store_options_.storage_options = std::move(options.storage_options);
+    database->store_options_ = std::move(options.store);
   } else {
     // The working directory may change; the database stays where it is.
     auto place = TRY(reported(database->session_->stores->resolve(uri.empty() ? "." : uri)));
@@ -108,7 +108,7 @@ std::string Database::with_query(std::string uri) const {
 
 OpenOptions Database::open_options() const { return {.store = store_options_, .session = session_}; }
 
-Result<std::vector<std::string>> Database::table_names() {
+Result<std::vector<std::string>> Database::table_names(const TableNameQuery& query) {
   // Who failed to make a table, or wrote to it while it was dropped, may have left files behind, but no version. Over a
   // network it would cost too much to look.
   auto is_ghost = [&](const StorePath& folder) {
@@ -125,21 +125,34 @@ Result<std::vector<std::string>> Database::table_names() {
     if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
       names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
   std::ranges::sort(names);
+  if (query.after) names.erase(names.begin(), std::ranges::upper_bound(names, *query.after));
+  if (query.max_count && names.size() > *query.max_count) names.resize(*query.max_count);
   return names;
+}
+
+std::shared_ptr<Table> Database::table(const std::string& name, Dataset dataset) const {
+  return std::make_shared<Table>(name, std::move(dataset), check_interval_, functions_);
 }
 
 Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
   auto dataset = Dataset::open(TRY(table_uri(name)), open_options());
   if (!dataset && dataset.error().is(kDatasetNotFound)) return fail(kTableNotFound, name);
-  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_, functions_);
+  return table(name, TRY(reported(std::move(dataset))));
 }
 
-Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, const ArrowSchemaPtr& schema,
-                                                      std::vector<RecordBatch> rows, WriteMode mode,
-                                                      const std::vector<Embedding>& embeddings) {
+Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, Rows rows,
+                                                      const CreateTableOptions& options) {
   std::string uri = TRY(table_uri(name));
+  // A write that has to run again needs them once more.
+  auto batches = TRY(reported(collect(rows.stream())));
+  WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
+                   : options.mode == CreateMode::Append  ? WriteMode::Append
+                                                         : WriteMode::Create;
+  auto with_all_columns = [&] {
+    return with_embeddings(stream_of(rows.schema(), batches), options.embeddings, *functions_);
+  };
   auto write = [&]() -> Result<Dataset> {
-    auto stream = TRY(with_embeddings(stream_of(schema, rows), embeddings, *functions_));
+    auto stream = TRY(with_all_columns());
     return insert(uri, *stream,
                   {.mode = mode,
                    .version = new_table_version_,
@@ -150,13 +163,18 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, c
     auto made = write();
     // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or drop
     // it.
-    if (!made && ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) ||
-                  made.error().is(kDatasetNotFound)))
+    if (!made &&
+        ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
       return std::unexpected(made.error().as(kRetryableCommitConflict));
     return made;
   });
-  if (!dataset && dataset.error().is(kDatasetAlreadyExists)) return fail(kTableAlreadyExists, name);
-  return std::make_shared<Table>(name, TRY(reported(std::move(dataset))), check_interval_, functions_);
+  if (dataset) return table(name, *std::move(dataset));
+  if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(database_error(dataset.error()));
+  if (options.mode != CreateMode::OpenIfExists) return fail(kTableAlreadyExists, name);
+  auto existing = TRY(open_table(name));
+  if (*TRY(existing->schema()) != *TRY(with_all_columns())->schema())
+    return fail(kSchema, "Provided schema does not match existing table schema");
+  return existing;
 }
 
 Result<> Database::drop_table(const std::string& name) {
@@ -166,6 +184,11 @@ Result<> Database::drop_table(const std::string& name) {
   if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
   location_.cache.with_prefix(folder.name()).clear();
   return reported(std::move(removed));
+}
+
+Result<> Database::drop_all_tables() {
+  for (const std::string& name : TRY(table_names())) TRY(drop_table(name));
+  return {};
 }
 
 }  // namespace tamber::db

@@ -8,23 +8,43 @@ namespace tamber::db {
 struct ConnectOptions {
   // How long tables may go without looking for others' versions; see Table.
   std::optional<std::chrono::nanoseconds> read_consistency_interval = {};
-  // For the store, and "new_table_data_storage_version" and "new_table_enable_v2_manifest_paths" for new tables.
-  std::map<std::string, std::string> storage_options = {};
+  // Its storage options may also have "new_table_data_storage_version" and "new_table_enable_v2_manifest_paths". Local
+  // paths need no others.
+  StoreOptions store = {};
+};
+
+// When a table of this name exists already.
+enum class CreateMode : uint8_t {
+  FailIfExists,
+  OpenIfExists,  // as it is: the rows are left. Its schema must be the same.
+  Overwrite,     // by a new version
+  Append,
+};
+
+struct CreateTableOptions {
+  CreateMode mode = CreateMode::FailIfExists;
+  // Further columns, computed here and whenever rows are added.
+  std::vector<Embedding> embeddings = {};
+};
+
+struct TableNameQuery {
+  std::optional<std::string> after = {};  // only names that sort behind this one
+  std::optional<uint32_t> max_count = {};
 };
 
 // A connection to a database. Keeps nothing of its tables: every call looks at what is there. Any thread may use it.
 class Database {
  public:
   // A local folder, which is made when it is missing, or a URL. Reads and writes no table.
-  static Result<std::shared_ptr<Database>> connect(const std::string& uri, ConnectOptions options);
+  static Result<std::shared_ptr<Database>> connect(const std::string& uri, ConnectOptions options = {});
 
-  Result<std::vector<std::string>> table_names();  // in the order of their bytes
+  Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // in the order of their bytes
   Result<std::shared_ptr<Table>> open_table(const std::string& name);
-  // `embeddings` become further columns, computed here and whenever rows are added.
-  Result<std::shared_ptr<Table>> create_table(const std::string& name, const ArrowSchemaPtr& schema,
-                                              std::vector<RecordBatch> rows, WriteMode mode,
-                                              const std::vector<Embedding>& embeddings = {});
+  // A schema makes a table without rows.
+  Result<std::shared_ptr<Table>> create_table(const std::string& name, Rows rows,
+                                              const CreateTableOptions& options = {});
   Result<> drop_table(const std::string& name);
+  Result<> drop_all_tables();
 
   // Of all tables that are opened here.
   EmbeddingFunctionRegistry& embedding_functions() { return *functions_; }
@@ -34,6 +54,7 @@ class Database {
 
  private:
   Database() = default;
+  std::shared_ptr<Table> table(const std::string& name, Dataset dataset) const;
   Result<std::string> table_uri(const std::string& name) const;
   std::string with_query(std::string uri) const;
   OpenOptions open_options() const;

@@ -28,11 +28,11 @@ class Databases : public testing::Test {
     return Database::connect(folder_, {.read_consistency_interval = interval}).value();
   }
   static Result<std::shared_ptr<Table>> create(Database& database, const std::string& name, std::string_view rows,
-                                               WriteMode mode = WriteMode::Create) {
-    return database.create_table(name, kColumns, {parse_batch(kColumns, rows).value()}, mode);
+                                               CreateMode mode = CreateMode::FailIfExists) {
+    return database.create_table(name, parse_batch(kColumns, rows).value(), {.mode = mode});
   }
-  static Result<> add(Table& table, std::string_view rows, WriteMode mode = WriteMode::Append) {
-    return table.add(kColumns, {parse_batch(kColumns, rows).value()}, mode);
+  static Result<WriteResult> add(Table& table, std::string_view rows, WriteMode mode = WriteMode::Append) {
+    return table.add(parse_batch(kColumns, rows).value(), mode);
   }
   // "1 2 3", ascending, or the error.
   static std::string ids(const Result<std::shared_ptr<Table>>& table) {
@@ -55,9 +55,9 @@ TEST_F(Databases, CreateTablesInEachMode) {
   auto database = connect();
   EXPECT_EQ(ids(create(*database, "t", R"([{"id":1}])")), "1");
   EXPECT_EQ(ids(create(*database, "t", R"([{"id":2}])")), "Table 't' already exists");
-  EXPECT_EQ(ids(create(*database, "t", R"([{"id":2}])", WriteMode::Append)), "1 2");
-  EXPECT_EQ(ids(create(*database, "t", R"([{"id":3}])", WriteMode::Overwrite)), "3");
-  EXPECT_EQ(ids(create(*database, "new", R"([{"id":4}])", WriteMode::Append)), "4");
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":2}])", CreateMode::Append)), "1 2");
+  EXPECT_EQ(ids(create(*database, "t", R"([{"id":3}])", CreateMode::Overwrite)), "3");
+  EXPECT_EQ(ids(create(*database, "new", R"([{"id":4}])", CreateMode::Append)), "4");
   EXPECT_EQ(ids(database->open_table("t")), "3");
 }
 
@@ -67,7 +67,7 @@ TEST_F(Databases, OverwriteWhatOthersMakeMeanwhile) {
   for (int i = 0; i < 4; ++i)
     writers.emplace_back([&] {
       for (int table = 0; table < 20; ++table) {
-        auto made = create(*database, std::to_string(table), R"([{"id":1}])", WriteMode::Overwrite);
+        auto made = create(*database, std::to_string(table), R"([{"id":1}])", CreateMode::Overwrite);
         EXPECT_EQ(ids(made), "1");
       }
     });
@@ -77,8 +77,8 @@ bool changes_rows() {
   auto database = Database::connect("memory:///", {});
   if (!database) return false;
   auto rows = parse_batch(kColumns, R"([{"id":1},{"id":2},{"id":3}])");
-  auto table = (*database)->create_table("t", kColumns, {*rows}, WriteMode::Create);
-  return table && (*table)->update("id = 1", {{"id", "4"}}) && (*table)->remove("id = 2") &&
+  auto table = (*database)->create_table("t", *rows);
+  return table && (*table)->update("id = 1", {{"id", "4"}}) && (*table)->delete_rows("id = 2") &&
          (*table)->count_rows({}) == 2;
 }
 
@@ -116,10 +116,10 @@ TEST_F(Databases, HandlesLoseNoChangeOfOneAnother) {
   auto first = create(*database, "t", R"([{"id":1},{"id":10}])").value();
   auto second = database->open_table("t").value();
   auto count_up = [](Table& table) { return table.update("id < 100", {{"id", "id + 1"}}); };
-  EXPECT_EQ(count_up(*first).value(), 2u);
-  EXPECT_EQ(count_up(*second).value(), 2u);
+  EXPECT_EQ(count_up(*first)->updated_rows, 2u);
+  EXPECT_EQ(count_up(*second)->updated_rows, 2u);
   EXPECT_EQ(ids(second), "3 12");
-  ASSERT_TRUE(second->remove("id = 12"));
+  ASSERT_TRUE(second->delete_rows("id = 12"));
 
   std::vector<std::jthread> writers;
   for (int i = 0; i < 4; ++i)
@@ -171,7 +171,7 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
   ASSERT_TRUE(database->drop_table("t"));
   EXPECT_FALSE(add(*old, R"([{"id":3}])"));
   EXPECT_FALSE(add(*old, R"([{"id":3}])", WriteMode::Overwrite));
-  EXPECT_FALSE(old->remove("true"));
+  EXPECT_FALSE(old->delete_rows("true"));
   EXPECT_TRUE(database->open_table("t").error().is(kTableNotFound));
   EXPECT_FALSE(std::filesystem::exists(folder_ + "/t.tamber"));
 
@@ -184,7 +184,7 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
     EXPECT_FALSE(add(*old, R"([{"id":3}])"));
     EXPECT_FALSE(add(*old, R"([{"id":3}])", WriteMode::Overwrite));
     EXPECT_FALSE(old->update({}, {{"id", "0"}}));
-    EXPECT_FALSE(old->remove("true"));
+    EXPECT_FALSE(old->delete_rows("true"));
     EXPECT_FALSE(old->drop_columns({"id"}));
     EXPECT_EQ(ids(database->open_table("t")), more == 0 ? "9" : more == 1 ? "9 9" : "9 9 9");
   }
@@ -194,7 +194,7 @@ TEST_F(Databases, HandlesOfDroppedTablesChangeNothing) {
 TEST_F(Databases, DropAndWriteAtTheSameMoment) {
   auto database = connect();
   for (int round = 0; round < 30; ++round) {
-    auto table = create(*database, "t", R"([{"id":1}])", WriteMode::Overwrite).value();
+    auto table = create(*database, "t", R"([{"id":1}])", CreateMode::Overwrite).value();
     std::latch start(3);
     auto at_once = [&](auto work) {
       return std::jthread([&start, work] {
@@ -262,7 +262,7 @@ TEST_F(Databases, AddNoRowsWhoseEmbeddingsNobodyComputes) {
   for (auto& [definitions, text] : cases) {
     auto columns = schema({field("id", int32()), field("s", utf8()), field("s_embedding", utf8()), field("d", utf8())},
                           {{"tamberdb::column_definitions", definitions}});
-    auto table = database->create_table("t", columns, {}, WriteMode::Overwrite).value();
+    auto table = database->create_table("t", columns, {.mode = CreateMode::Overwrite}).value();
     auto added = add(*table, R"([{"id":1}])");
     std::string error = added ? "" : added.error().display();
     EXPECT_TRUE(*text ? error.contains(text) : error.empty()) << definitions << ": " << error;
@@ -298,11 +298,11 @@ class Embeddings : public Databases {
   Embeddings() {
     database_->embedding_functions().add("f", std::make_shared<Lengths>(1));
     const std::vector<Embedding> embeddings = {{.source = "text", .function = "f"}};
-    table_ = database_->create_table("t", texts_, rows({"one"}), WriteMode::Create, embeddings).value();
+    table_ = database_->create_table("t", rows({"one"}), {.embeddings = embeddings}).value();
   }
 
-  static std::vector<RecordBatch> rows(const std::vector<std::string>& texts) {
-    return {RecordBatch::make(texts_, {make_text(texts)}).value()};
+  static RecordBatch rows(const std::vector<std::string>& texts) {
+    return RecordBatch::make(texts_, {make_text(texts)}).value();
   }
   // "text length scale" of each row, in the order of the search.
   static std::string found(Table& table, const SearchRequest& request = {}) {
@@ -325,38 +325,61 @@ class Embeddings : public Databases {
 
 TEST_F(Embeddings, AreComputedWheneverRowsAreAdded) {
   EXPECT_EQ(table_->schema().value()->metadata.at("tamberdb::column_definitions"), kDefinitions);
-  ASSERT_TRUE(table_->add(texts_, rows({"three", "four"}), WriteMode::Append));
+  ASSERT_TRUE(table_->add(rows({"three", "four"})));
   EXPECT_EQ(found(*table_), "one 3 1, three 5 1, four 4 1, ");
 
   database_->embedding_functions().add("f", std::make_shared<Lengths>(2));
   EXPECT_EQ(database_->embedding_functions().function_names(), std::set<std::string>{"f"});
-  ASSERT_TRUE(database_->open_table("t").value()->add(texts_, rows({"new"}), WriteMode::Overwrite));
+  ASSERT_TRUE(database_->open_table("t").value()->add(rows({"new"}), WriteMode::Overwrite));
   EXPECT_EQ(found(*database_->open_table("t").value()), "new 3 2, ");
   EXPECT_EQ(database_->open_table("t").value()->schema().value()->metadata.at("tamberdb::column_definitions"),
             kDefinitions);
 }
 
 TEST_F(Embeddings, TurnTextsIntoQueries) {
-  ASSERT_TRUE(table_->add(texts_, rows({"four", "a", "seventeen"}), WriteMode::Append));
-  EXPECT_EQ(found(*table_, {.limit = 2, .embedded_text = "words"}), "four 4 1, one 3 1, ");
-  EXPECT_TRUE(found(*table_, {.embedded_text = "a", .vector_column = "text"}).contains("No embedding column"));
+  ASSERT_TRUE(table_->add(rows({"four", "a", "seventeen"})));
+  EXPECT_EQ(found(*table_, {.limit = 2, .text_to_embed = "words"}), "four 4 1, one 3 1, ");
+  EXPECT_TRUE(found(*table_, {.text_to_embed = "a", .vector_column = "text"}).contains("No embedding column"));
 
   const std::vector<Embedding> two = {{"text", {}, "f"}, {"text", "second", "f"}};
-  auto table = database_->create_table("two", texts_, rows({"one", "a"}), WriteMode::Create, two).value();
-  EXPECT_TRUE(found(*table, {.embedded_text = "a"}).contains(R"(["text_embedding", "second"])"));
-  EXPECT_EQ(found(*table, {.limit = 1, .embedded_text = "b", .vector_column = "second"}), "a 1 1, ");
+  auto table = database_->create_table("two", rows({"one", "a"}), {.embeddings = two}).value();
+  EXPECT_TRUE(found(*table, {.text_to_embed = "a"}).contains(R"(["text_embedding", "second"])"));
+  EXPECT_EQ(found(*table, {.limit = 1, .text_to_embed = "b", .vector_column = "second"}), "a 1 1, ");
+}
+
+TEST_F(Embeddings, FollowRenamedColumns) {
+  auto texts = [](const std::string& name, std::string text) {
+    return RecordBatch::make(schema({field(name, utf8())}), {make_text({std::move(text)})}).value();
+  };
+  ASSERT_TRUE(table_->alter_columns({{.path = "text", .new_name = "words"}}));
+  ASSERT_TRUE(table_->add(texts("words", "three")));
+  ASSERT_TRUE(
+      table_->alter_columns({{.path = "text_embedding", .new_name = "at"}, {.path = "words", .new_name = "w"}}));
+  ASSERT_TRUE(table_->add(texts("w", "seventeen")));
+  auto nearest = table_->find({.columns = {{"w"}}, .limit = 1, .text_to_embed = "sixteen "});
+  ASSERT_TRUE(nearest) << nearest.error().display();
+  EXPECT_EQ(to_json(*nearest->batches[0].columns[0]), R"(["seventeen"])");
+  auto definition = database_->open_table("t").value()->table_definition().value();
+  EXPECT_EQ(definition.schema->fields[1]->name, "at");
+  ASSERT_TRUE(definition.columns[1]);
+  EXPECT_EQ(definition.columns[1]->source + definition.columns[1]->column(), "wat");
+
+  // Without its source it is a column like others.
+  ASSERT_TRUE(table_->drop_columns({"w"}));
+  auto row = parse_batch(schema({field("at", definition.schema->fields[1]->type)}), R"([{"at": [1, 2]}])").value();
+  EXPECT_TRUE(table_->add(row));
 }
 
 TEST_F(Embeddings, ThatFailAddNothing) {
   auto error = [&](std::vector<std::string> texts) {
-    auto added = table_->add(texts_, rows(texts), WriteMode::Append);
+    auto added = table_->add(rows(texts));
     return added ? "" : added.error().display();
   };
   EXPECT_TRUE(error({"good", "bad"}).contains("Error computing embedding: Runtime error: no such word"));
   database_->embedding_functions().add("f", std::make_shared<Lengths>(1, 1));
   EXPECT_NE(error({"more", "rows"}), "");
   auto brought = table_->schema().value();
-  EXPECT_TRUE(table_->add(brought, {}, WriteMode::Append).error().display().contains("Can not append column"));
+  EXPECT_TRUE(table_->add(brought).error().display().contains("Can not append column"));
   EXPECT_EQ(found(*table_), "one 3 1, ");
 
   // What became of the column's definition must not keep rows out.
@@ -404,7 +427,7 @@ TEST_F(Databases, ATableMadeAnewHasNothingOfTheOldOne) {
   auto database = connect();
   for (int gone = 1; gone <= 3; ++gone) {
     auto table = create(*database, "t", R"([{"id":1},{"id":2},{"id":3}])").value();
-    ASSERT_TRUE(table->remove(fmt::format("id = {}", gone)));
+    ASSERT_TRUE(table->delete_rows(fmt::format("id = {}", gone)));
     EXPECT_EQ(ids(table), gone == 1 ? "2 3" : gone == 2 ? "1 3" : "1 2");
     ASSERT_TRUE(database->drop_table("t"));
   }

@@ -64,6 +64,13 @@ Result<EmbeddingFunctionPtr> EmbeddingFunctionRegistry::get(const std::string& n
                           name));
 }
 
+Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
+  std::vector<Embedding> embeddings;
+  for (auto& definition : TRY(column_definitions(*schema.to_arrow())))
+    if (definition && schema.field(definition->column())) embeddings.push_back(*std::move(definition));
+  return embeddings;
+}
+
 Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
                                        const EmbeddingFunctionRegistry& functions) {
   if (embeddings.empty()) return rows;

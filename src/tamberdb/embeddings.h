@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/arrow/array.h"
+#include "tamber-core/schema.h"
 #include "tamberdb/column_definitions.h"
 
 namespace tamber::db {
@@ -32,6 +33,9 @@ class EmbeddingFunctionRegistry {
   mutable std::mutex mutex_;
   std::map<std::string, EmbeddingFunctionPtr> functions_;
 };
+
+// The embeddings that a table has. Who drops a column leaves its definition behind.
+Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
 // The rows with a column for each of these at the end. Their schema says which columns those are.
 Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,

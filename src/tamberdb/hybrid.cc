@@ -83,8 +83,9 @@ Result<RecordBatch> RRFReranker::rerank_hybrid(std::string_view, const RecordBat
 
 Result<RecordBatch> rank_together(std::string_view text, RecordBatch vectors, RecordBatch texts,
                                   const HybridOptions& options) {
-  TRY(rescale(vectors, kDistance, options.by_rank));
-  TRY(rescale(texts, kScore, options.by_rank));
+  bool by_rank = options.normalization == ScoreNormalization::ByRank;
+  TRY(rescale(vectors, kDistance, by_rank));
+  TRY(rescale(texts, kScore, by_rank));
   static const auto* const fusion = new RRFReranker;
   const Reranker& reranker = options.reranker ? *options.reranker : *fusion;
   auto result = TRY(reranker.rerank_hybrid(text, vectors, texts));

@@ -29,10 +29,12 @@ class RRFReranker final : public Reranker {
   float k_;
 };
 
+enum class ScoreNormalization : uint8_t { ByScore, ByRank };
+
 struct HybridOptions {
-  bool by_rank = false;                // scores become ranks before they are brought between 0 and 1
-  RerankerPtr reranker = {};           // RRFReranker when not given
-  std::optional<uint64_t> limit = {};  // 10 when not given
+  ScoreNormalization normalization = ScoreNormalization::ByScore;  // before scores are brought between 0 and 1
+  RerankerPtr reranker = {};                                       // RRFReranker when not given
+  std::optional<uint64_t> limit = {};                              // 10 when not given
   bool with_row_id = false;
 };
 

@@ -45,10 +45,10 @@ TEST(Hybrid, searches_a_table_both_ways) {
   auto rows = parse_batch(columns, R"([{"id": 1, "text": "far but red", "at": [9, 9]},
                                        {"id": 2, "text": "near and red", "at": [0, 1]},
                                        {"id": 3, "text": "the nearest", "at": [0, 0]}])");
-  auto table = database->create_table("t", columns, {rows.value()}, WriteMode::Create).value();
-  ASSERT_TRUE(table->create_index({.column = "text", .kind = "Inverted"}));
-  SearchRequest request{.columns = {{"id"}}, .limit = 2, .vector = {{0, 0}}};
-  request.text = FtsQuery{MatchQuery{.terms = "red"}};
+  auto table = database->create_table("t", *rows).value();
+  ASSERT_TRUE(table->create_index({.column = "text", .index = FtsIndex{}}));
+  SearchRequest request{.columns = {{"id"}}, .limit = 2, .query_vectors = {{0, 0}}};
+  request.text_query = FtsQuery{MatchQuery{.terms = "red"}};
   auto found = table->search(request);
   ASSERT_TRUE(found) << found.error().display();
   auto batch = (*found)->next().value();
@@ -58,13 +58,13 @@ TEST(Hybrid, searches_a_table_both_ways) {
 
 TEST(Hybrid, brings_scores_to_one_scale) {
   struct {
-    bool by_rank;
+    ScoreNormalization normalization;
     std::string_view distances, scaled;
   } cases[] = {
-      {false, "[0.5, 0.5]", "[0.0,0.0]"},
-      {false, "[0, 0]", "[0.0,0.0]"},
-      {false, "[2, null, 6]", "[0.0,null,1.0]"},
-      {true, "[0.3, 0.1, 0.1]", "[1.0,0.0,0.0]"},
+      {ScoreNormalization::ByScore, "[0.5, 0.5]", "[0.0,0.0]"},
+      {ScoreNormalization::ByScore, "[0, 0]", "[0.0,0.0]"},
+      {ScoreNormalization::ByScore, "[2, null, 6]", "[0.0,null,1.0]"},
+      {ScoreNormalization::ByRank, "[0.3, 0.1, 0.1]", "[1.0,0.0,0.0]"},
   };
   for (const auto& test : cases) {
     auto distances = parse_array(float32(), test.distances).value();
@@ -75,7 +75,7 @@ TEST(Hybrid, brings_scores_to_one_scale) {
                       0,
                       {make_nulls(uint64(), 0), make_nulls(float32(), 0)}};
     auto watcher = std::make_shared<Watcher>();
-    auto result = rank_together("", vectors, texts, {.by_rank = test.by_rank, .reranker = watcher});
+    auto result = rank_together("", vectors, texts, {.normalization = test.normalization, .reranker = watcher});
     EXPECT_EQ(watcher->seen, test.scaled);
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().message(), "rerank_hybrid must return a RecordBatch with a column named _relevance_score");

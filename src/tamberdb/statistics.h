@@ -1,7 +1,7 @@
-// How a table lies on disk, and whether its indexes have caught up with it.
+// How a table lies on disk.
 #pragma once
 
-#include "tamberdb/table.h"
+#include "tamber/dataset/dataset.h"
 
 namespace tamber::db {
 
@@ -16,9 +16,6 @@ struct TableStatistics {
     uint64_t min = 0, max = 0, mean = 0, p25 = 0, p50 = 0, p75 = 0, p99 = 0;
   } fragment_rows = {};
 };
-Result<TableStatistics> table_statistics(Table& table);
-
-// Returns when all these indexes exist and have all rows, or with kTimeout. Looks once a second, and holds up nobody.
-Result<> wait_for_indexes(Table& table, std::vector<std::string> names, std::chrono::nanoseconds timeout);
+Result<TableStatistics> table_statistics(const Dataset& dataset);
 
 }  // namespace tamber::db

@@ -1,97 +1,45 @@
 #include "tamberdb/table.h"
 
-#include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <cmath>
-
-#include "platform/arrow/compute.h"
 #include "platform/base/log.h"
-#include "tamber-linalg/vector_column.h"
+#include "platform/runtime/stop.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/blobs.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/update.h"
-#include "tamberdb/error.h"
 
 namespace tamber::db {
 namespace {
 
-Error many_vector_columns(const std::vector<std::string>& names) {
-  return Error(kSchema, fmt::format("More than one vector columns found, please specify which column to create "
-                                    "index or query: [\"{}\"]",
-                                    fmt::join(names, "\", \"")));
+// "1.5s", "500ms", "0ns"
+std::string text_of(std::chrono::nanoseconds time) {
+  constexpr std::pair<int64_t, const char*> units[] = {{1'000'000'000, "s"}, {1'000'000, "ms"}, {1'000, "µs"}};
+  for (auto [length, unit] : units)
+    if (time.count() >= length) {
+      auto whole = time.count() / length, rest = time.count() % length;
+      return rest ? fmt::format("{}{}", static_cast<double>(time.count()) / static_cast<double>(length), unit)
+                  : fmt::format("{}{}", whole, unit);
+    }
+  return fmt::format("{}ns", time.count());
 }
 
-Result<std::string> vector_column(const Schema& schema, size_t dimension) {
-  std::vector<std::string> names;
-  for (const Field& field : schema.fields)
-    if (vector_dimension(*field.type()) == dimension) names.push_back(field.name);
-  if (names.empty())
-    return fail(kInvalidInput,
-                fmt::format("No vector column found to match with the query vector dimension: {}", dimension));
-  if (names.size() > 1) return std::unexpected(many_vector_columns(names));
-  return names[0];
-}
-
-// Who drops a column leaves its definition behind.
-Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
-  std::vector<Embedding> embeddings;
-  for (auto& definition : TRY(column_definitions(*schema.to_arrow())))
-    if (definition && schema.field(definition->column())) embeddings.push_back(*std::move(definition));
-  return embeddings;
-}
-
-Result<NearestQuery> nearest_query(const Schema& schema, const SearchRequest& request) {
-  std::string column =
-      request.vector_column ? *request.vector_column : TRY(vector_column(schema, request.vector->size()));
-  ArrayPtr vector = make_fixed(float32(), *request.vector);
-  // Vectors of bits come as bytes.
-  auto type = TRY(reported(vector_type(schema, column)));
-  if (type.item->id == TypeId::UInt8) {
-    auto bytes = cast(vector, type.item);
-    if (!bytes) return std::unexpected(bytes.error().as(kArrow));
-    vector = *std::move(bytes);
+// Failures of a search that runs, as this floor reports them.
+class ReportingStream final : public BatchStream {
+ public:
+  explicit ReportingStream(BatchStreamPtr stream) : stream_(std::move(stream)) {}
+  const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
+  Result<std::optional<RecordBatch>> next() override {
+    auto batch = stream_->next();
+    if (!batch) return std::unexpected(reading_error(batch.error()));
+    return batch;
   }
-  // Who asks for no rows gets none, but only if the rest of the query is right.
-  uint64_t count = std::max<uint64_t>(request.limit.value_or(10), 1);
-  return NearestQuery{.column = std::move(column),
-                      .vector = std::move(vector),
-                      .count = count,
-                      .distance = request.distance,
-                      .partitions = request.partitions,
-                      .only_indexed = request.only_indexed};
-}
 
-// The field that an index is wanted for.
-Result<const Field*> indexed_field(const Schema& schema, const std::string& column) {
-  if (const Field* field = schema.field(column)) return field;
-  std::vector<std::string> names;
-  for (const Field& field : schema.fields) names.push_back(field.name);
-  return fail(kArrow, fmt::format("Schema error: Unable to get field named \"{}\". Valid fields: {}", column, names));
-}
-
-// One search, for vectors or texts, or neither.
-Result<Scanner> scanner(const Dataset& dataset, const SearchRequest& request) {
-  Scanner scanner{dataset};
-  scanner.columns = request.columns;
-  scanner.limit = request.limit;
-  if (request.filter) scanner.filter = *request.filter;
-  if (request.vector) scanner.nearest = TRY(nearest_query(*dataset.schema(), request));
-  scanner.text = request.text;
-  scanner.filter_first = request.filter_first;
-  scanner.with_row_id = request.with_row_id;
-  return scanner;
-}
+ private:
+  BatchStreamPtr stream_;
+};
 
 }  // namespace
-
-std::string_view index_type_name(std::string_view type) {
-  constexpr std::pair<std::string_view, std::string_view> names[] = {
-      {"BTree", "BTREE"}, {"Bitmap", "BITMAP"}, {"LabelList", "LABEL_LIST"}, {"Inverted", "FTS"}, {"NGram", "NGRAM"}};
-  auto found = std::ranges::find(names, type, &std::pair<std::string_view, std::string_view>::first);
-  return found == std::end(names) ? type : found->second;
-}
 
 Result<Dataset> Table::current() {
   std::unique_lock lock(mutex_);
@@ -131,7 +79,7 @@ Result<Dataset> Table::writable() {
 }
 
 template <class Write>
-Result<> Table::write(Write&& write, const RetryLimits& limits) {
+Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   std::lock_guard lock(writer_);
   const Dataset before = TRY(writable());
   // It would fail in the end, but leave a folder that looks like a table.
@@ -139,8 +87,9 @@ Result<> Table::write(Write&& write, const RetryLimits& limits) {
   Dataset newest = before;
   Result<Dataset> written = write_to_newest(newest, limits, write);
   if (written) {
+    uint64_t version = written->version();
     install(*std::move(written), before);
-    return {};
+    return version;
   }
   // The next write through this table must not start from before the other's.
   const Error& error = written.error();
@@ -156,7 +105,8 @@ Result<> Table::optimize_indices(const OptimizeOptions& options) {
   log(LogLevel::Info, "tamberdb::table",
       "TamberDB: optimizing indices: OptimizeOptions {{ num_indices_to_merge: {}, index_names: {}, retrain: {} }}",
       options.num_indices_to_merge, names, options.retrain);
-  return write([&](const Dataset& dataset) { return tamber::optimize_indices(dataset, options); });
+  TRY(write([&](const Dataset& dataset) { return tamber::optimize_indices(dataset, options); }));
+  return {};
 }
 
 Result<OptimizeOutcome> Table::optimize() {
@@ -175,7 +125,7 @@ Result<> Table::checkout(uint64_t version) {
   return {};
 }
 
-Result<> Table::checkout(const std::string& tag) { return checkout(TRY(reported(TRY(tags()).version(tag)))); }
+Result<> Table::checkout(const std::string& tag) { return checkout(TRY(TRY(tags()).version(tag))); }
 
 Result<> Table::checkout_latest() {
   Dataset before = TRY(current());
@@ -202,51 +152,18 @@ Result<> Table::restore() {
 
 Result<std::vector<VersionInfo>> Table::versions() { return reported(TRY(current()).versions()); }
 
-Result<Tags> Table::tags() { return Tags(TRY(current())); }
+Result<TableTags> Table::tags() { return TableTags(TRY(current())); }
+
+Result<uint64_t> Table::version() { return TRY(current()).version(); }
 
 Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arrow(); }
 
-Result<SearchRequest> Table::with_vector(const Schema& schema, SearchRequest request) const {
-  auto embeddings = TRY(embeddings_of(schema));
-  if (request.vector_column)
-    std::erase_if(embeddings, [&](const Embedding& one) { return one.column() != *request.vector_column; });
-  if (embeddings.empty()) return fail(kInvalidInput, "No embedding column found to search with a text");
-  if (embeddings.size() > 1) {
-    std::vector<std::string> names;
-    for (const Embedding& embedding : embeddings) names.push_back(embedding.column());
-    return std::unexpected(many_vector_columns(names));
-  }
-  const Field* source = schema.field(embeddings[0].source);
-  auto function = TRY(functions_->get(embeddings[0].function));
-  request.vector = TRY(embed_text(*request.embedded_text, source ? source->type() : utf8(), *function));
-  request.vector_column = embeddings[0].column();
-  request.embedded_text.reset();
-  return request;
+Result<TableDefinition> Table::table_definition() {
+  auto schema = TRY(this->schema());
+  return TableDefinition{schema, TRY(column_definitions(*schema))};
 }
 
-// A plain search, or a hybrid one over a single version.
-Result<BatchStreamPtr> Table::start_search(const Dataset& current, const SearchRequest& request) const {
-  Dataset dataset = TRY(describe_blobs(current));
-  if (request.embedded_text) return start_search(current, TRY(with_vector(*dataset.schema(), request)));
-  if (!request.vector || !request.text) return TRY(scanner(dataset, request)).stream();
-
-  SearchRequest vectors = request, texts = request;
-  vectors.text.reset();
-  texts.vector.reset();
-  vectors.with_row_id = texts.with_row_id = true;
-  texts.limit = request.limit.value_or(10);  // as for vectors
-  auto find = [&](const SearchRequest& one) -> Result<RecordBatch> {
-    auto stream = TRY(TRY(scanner(dataset, one)).stream());
-    auto batches = TRY(collect(*stream));
-    return batches.empty() ? make_empty(stream->schema()) : concat(stream->schema(), batches);
-  };
-  Task<RecordBatch> matching(jobs(), [&] { return find(texts); });
-  RecordBatch by_vector = TRY(find(vectors));
-  RecordBatch by_text = TRY(matching.wait());
-  HybridOptions options{request.by_rank, request.reranker, request.limit, request.with_row_id};
-  RecordBatch ranked = TRY(rank_together(query_text(*request.text), by_vector, by_text, options));
-  return stream_of(ranked.schema, {ranked});
-}
+Result<TableStatistics> Table::statistics() { return reported(table_statistics(TRY(current()))); }
 
 // Nothing else may tell a table that others have cleaned up the version that it is at.
 template <class Read>
@@ -259,22 +176,35 @@ std::invoke_result_t<Read, const Dataset&> Table::read(Read&& read) {
   return read(TRY(current()));
 }
 
-Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  return reported(start_search(TRY(current()), request));
+Result<BatchStreamPtr> Table::start(const Dataset& dataset, const SearchRequest& request) const {
+  return start_search(dataset, TRY(embed_query(*dataset.schema(), request, *functions_)));
 }
 
-Result<FoundRows> Table::find(const SearchRequest& request) {
+Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
+  return std::make_unique<ReportingStream>(TRY(reported(start(TRY(current()), request))));
+}
+
+Result<SearchResult> Table::find(const SearchRequest& request) {
   bool running = false;
-  auto found = read([&](const Dataset& dataset) -> Result<FoundRows> {
+  auto found = read([&](const Dataset& dataset) -> Result<SearchResult> {
     running = false;
-    auto stream = TRY(start_search(dataset, request));
+    auto stream = TRY(start(dataset, request));
     running = true;
     auto batches = TRY(collect(*stream));
-    return FoundRows{stream->schema(), std::move(batches)};
+    return SearchResult{stream->schema(), std::move(batches)};
   });
-  // Whatever ends a query that runs is a failure to read.
-  if (!found && running) return std::unexpected(database_error(Error(kIo, "", found.error().display())));
-  return reported(std::move(found));
+  if (!found) return std::unexpected(running ? reading_error(found.error()) : database_error(found.error()));
+  return found;
+}
+
+Result<std::string> Table::explain_plan(const SearchRequest& request) {
+  Dataset dataset = TRY(current());
+  return reported(db::explain_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_))));
+}
+
+Result<std::string> Table::analyze_plan(const SearchRequest& request) {
+  Dataset dataset = TRY(current());
+  return reported(db::analyze_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_))));
 }
 
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
@@ -285,84 +215,107 @@ Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
   }));
 }
 
-Result<> Table::add(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows, WriteMode mode) {
-  return write([&](const Dataset& dataset) -> Result<Dataset> {
+Result<WriteResult> Table::add(Rows rows, WriteMode mode) {
+  // A write that has to run again needs them once more.
+  auto batches = TRY(reported(collect(rows.stream())));
+  WriteResult result;
+  for (const RecordBatch& batch : batches) result.inserted_rows += batch.num_rows;
+  result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
     auto embeddings = TRY(embeddings_of(*dataset.schema()));
-    auto stream = TRY(with_embeddings(stream_of(schema, rows), embeddings, *functions_));
+    // Whose source is gone is a column like others.
+    std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
+    auto stream = TRY(with_embeddings(stream_of(rows.schema(), batches), embeddings, *functions_));
     return insert(dataset, *stream, {.mode = mode});
-  });
+  }));
+  return result;
 }
 
-Result<> Table::create_index(const IndexRequest& request) {
-  return write([&](const Dataset& dataset) -> Result<Dataset> {
-    const Field* field = TRY(indexed_field(*dataset.schema(), request.column));
-    TypePtr type = field->type();
-    // Texts from JavaScript mostly come with a dictionary.
-    TypeId id = type->id == TypeId::Dictionary ? type->value->id : type->id;
-    bool has_btree = id == TypeId::Boolean || id == TypeId::Utf8 || id == TypeId::FixedSizeBinary || is_integer(id) ||
-                     is_floating(id) || (is_temporal(id) && id != TypeId::Duration);
-    if (request.kind == "BTree" && !has_btree)
-      return fail(kSchema, fmt::format("A BTree index cannot be created on the field `{}` which has data type {}",
-                                       request.column, type->display()));
-    return tamber::create_index(dataset, request);
-  });
+Result<WriteResult> Table::delete_rows(const std::string& condition) {
+  WriteResult result;
+  result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+    return tamber::delete_rows(dataset, condition, &result.deleted_rows);
+  }));
+  return result;
 }
 
-Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
-  auto found = tamber::index_statistics(TRY(current()), name);
-  if (!found && found.error().is(kIndexNotFound)) return std::nullopt;
-  return TRY(reported(std::move(found)));
-}
-
-Result<> Table::create_index(const VectorIndexRequest& request) {
-  return write([&](const Dataset& dataset) -> Result<Dataset> {
-    const Field* field = TRY(indexed_field(*dataset.schema(), request.column));
-    auto vectors = vector_type(field->type());
-    if (!vectors)
-      return fail(kInvalidInput, fmt::format("An IVF PQ index cannot be created on the column `{}` which has data type "
-                                             "{}",
-                                             request.column, field->type()->display()));
-    auto roots =
-        static_cast<uint32_t>(std::min(std::sqrt(static_cast<double>(TRY(dataset.count_rows()))), 4294967295.0));
-    size_t dimension = vectors->dimension;
-    size_t parts = dimension % 16 == 0 ? dimension / 16 : dimension % 8 == 0 ? dimension / 8 : 1;
-    if (!request.sub_vectors && parts == 1 && dimension % 8 != 0)
-      log_warning("tamberdb::index::vector",
-                  "The dimension of the vector is not divisible by 8 or 16, which may cause "
-                  "performance degradation in PQ");
-    VectorParams params{.distance = request.distance,
-                        .partitions = request.partitions.value_or(std::max(roots, 1u)),
-                        .sub_vectors = request.sub_vectors.value_or(static_cast<uint32_t>(parts)),
-                        .word_iterations = request.iterations};
-    return tamber::create_index(
-        dataset, {.column = request.column, .kind = "Vector", .params = params, .replace = request.replace});
-  });
-}
-
-Result<> Table::remove(const std::string& condition) {
-  return write([&](const Dataset& dataset) { return delete_rows(dataset, condition); });
-}
-
-Result<uint64_t> Table::update(const std::optional<std::string>& condition,
-                               const std::vector<std::pair<std::string, std::string>>& values) {
+Result<WriteResult> Table::update(const std::optional<std::string>& condition,
+                                  const std::vector<std::pair<std::string, std::string>>& values) {
   if (values.empty()) return fail(kInvalidInput, "at least one column must be specified in an update operation");
-  uint64_t changed = 0;
-  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+  WriteResult result;
+  result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
     auto updated = TRY(update_rows(dataset, condition, values));
-    changed = updated.num_rows;
+    result.updated_rows = updated.num_rows;
     return std::move(updated.dataset);
   }));
-  return changed;
+  return result;
 }
 
-Result<> Table::merge_insert(const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
-                             const MergeInsertOptions& options) {
+Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& options) {
+  auto batches = TRY(reported(collect(rows.stream())));
+  WriteResult result;
   // It is repeated below, by the options' limits.
-  return write(
+  result.version = TRY(write(
       [&](const Dataset& dataset) -> Result<Dataset> {
-        return TRY(tamber::merge_insert(dataset, schema, rows, options)).dataset;
+        auto merged = TRY(tamber::merge_insert(dataset, rows.schema(), batches, options));
+        result.inserted_rows = merged.inserted;
+        result.updated_rows = merged.updated;
+        result.deleted_rows = merged.deleted;
+        return std::move(merged.dataset);
       },
-      {.conflicts = 0});
+      {.conflicts = 0}));
+  return result;
+}
+
+Result<> Table::create_index(const CreateIndexRequest& request) {
+  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+    return tamber::create_index(dataset, TRY(index_request(dataset, request)));
+  }));
+  return {};
+}
+
+Result<> Table::drop_index(const std::string& name) {
+  TRY(write([&](const Dataset& dataset) { return tamber::drop_index(dataset, name); }));
+  return {};
+}
+
+Result<std::vector<IndexSummary>> Table::list_indices() { return reported(db::list_indices(TRY(current()))); }
+
+Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
+  return reported(db::index_statistics(TRY(current()), name));
+}
+
+Result<> Table::preload_index(const std::string& name) { return reported(prewarm_index(TRY(current()), name)); }
+
+Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout) {
+  constexpr std::string_view kTarget = "tamberdb::index::waiter";
+  constexpr std::chrono::seconds kLongest{7200};
+  if (timeout > kLongest) return fail(kInvalidInput, "timeout must be less than " + text_of(kLongest));
+  auto start = std::chrono::steady_clock::now();
+  while (std::chrono::steady_clock::now() - start < timeout) {
+    std::vector<std::string> waiting;
+    for (std::string& name : names) {
+      auto found = TRY(index_statistics(name));
+      if (!found)
+        log_debug(kTarget, "still waiting for new index '{}'", name);
+      else if (found->num_unindexed_rows)
+        log_debug(kTarget, "still waiting for index '{}'. unindexed rows: {}", name, found->num_unindexed_rows);
+      else
+        log_debug(kTarget, "fully indexed '{}'. indexed rows: {}", name, found->num_indexed_rows);
+      if (!found || found->num_unindexed_rows) waiting.push_back(std::move(name));
+    }
+    names = std::move(waiting);
+    if (names.empty()) return {};
+    TRY(reported(pause(std::chrono::seconds(1))));
+  }
+  for (const std::string& name : names) {
+    auto found = TRY(index_statistics(name));
+    if (found)
+      log_debug(kTarget, "index '{}' not fully indexed after {}. stats: {} indexed rows, {} unindexed rows", name,
+                text_of(timeout), found->num_indexed_rows, found->num_unindexed_rows);
+    else
+      log_debug(kTarget, "index '{}' not found after {}", name, text_of(timeout));
+  }
+  return fail(kTimeout, fmt::format("timed out waiting for indices: {} after {}", names, text_of(timeout)));
 }
 
 Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options) {
@@ -376,23 +329,39 @@ Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options)
 }
 
 Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string>>& columns) {
-  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); });
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); }));
+  return {};
 }
 
 Result<> Table::add_columns(const ColumnFunction& function) {
-  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); });
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); }));
+  return {};
 }
 
 Result<> Table::add_columns(const ArrowSchema& nulls) {
-  return write([&](const Dataset& dataset) { return tamber::add_columns(dataset, nulls); });
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, nulls); }));
+  return {};
 }
 
 Result<> Table::alter_columns(const std::vector<ColumnChange>& changes) {
-  return write([&](const Dataset& dataset) { return tamber::alter_columns(dataset, changes); });
+  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
+    std::map<std::string, std::string> new_names;
+    for (const ColumnChange& change : changes)
+      if (auto path = dataset.schema()->exact_path(change.path); change.new_name && path.size() == 1)
+        new_names.emplace(path[0], *change.new_name);
+    auto schema = dataset.schema()->to_arrow();
+    auto definitions = TRY(column_definitions(*schema));
+    if (new_names.empty() || std::ranges::none_of(definitions, &std::optional<Embedding>::has_value))
+      return tamber::alter_columns(dataset, changes);
+    auto defined = TRY(with_column_definitions(*schema, renamed(std::move(definitions), new_names)));
+    return tamber::alter_columns(dataset, changes, defined->metadata);
+  }));
+  return {};
 }
 
 Result<> Table::drop_columns(const std::vector<std::string>& columns) {
-  return write([&](const Dataset& dataset) { return tamber::drop_columns(dataset, columns); });
+  TRY(write([&](const Dataset& dataset) { return tamber::drop_columns(dataset, columns); }));
+  return {};
 }
 
 }  // namespace tamber::db

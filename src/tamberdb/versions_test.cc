@@ -6,7 +6,6 @@
 #include "platform/arrow/text.h"
 #include "tamberdb/database.h"
 #include "tamberdb/error.h"
-#include "tamberdb/statistics.h"
 
 namespace tamber::db {
 namespace {
@@ -30,31 +29,31 @@ class TableVersions : public testing::Test {
   }
 
   std::shared_ptr<Database> database_ = Database::connect("memory:///", {}).value();
-  std::shared_ptr<Table> table_ = database_->create_table("t", kColumns, rows({1}), WriteMode::Create).value();
+  std::shared_ptr<Table> table_ = database_->create_table("t", rows({1})).value();
 };
 
 TEST_F(TableVersions, AreVisitedAndRestored) {
-  for (int id : {2, 3, 4}) ASSERT_TRUE(table_->add(kColumns, rows({id}), WriteMode::Append));
+  for (int id : {2, 3, 4}) ASSERT_TRUE(table_->add(rows({id})));
   auto other = database_->open_table("t").value();
-  Tags tags = table_->tags().value();
+  TableTags tags = table_->tags().value();
   ASSERT_TRUE(tags.create("two", 2));
 
   EXPECT_EQ(table_->restore().error().display(), "Invalid input, you must run checkout before running restore");
   ASSERT_TRUE(table_->checkout(3));
   EXPECT_EQ(ids(*table_), "1 2 3");
-  ASSERT_TRUE(other->remove("id = 1"));
+  ASSERT_TRUE(other->delete_rows("id = 1"));
   EXPECT_FALSE(table_->checkout(9));
   EXPECT_FALSE(table_->checkout("three"));
   EXPECT_EQ(ids(*table_), "1 2 3");
   std::string refused = "Invalid input, table cannot be modified when a specific version is checked out";
-  EXPECT_EQ(table_->add(kColumns, rows({5}), WriteMode::Append).error().display(), refused);
+  EXPECT_EQ(table_->add(rows({5})).error().display(), refused);
   EXPECT_EQ(table_->clean_up({}).error().display(), refused);
 
   ASSERT_TRUE(table_->checkout("two"));
   EXPECT_EQ(ids(*table_), "1 2");
   ASSERT_TRUE(table_->checkout_latest());
   EXPECT_EQ(ids(*table_), "2 3 4");
-  ASSERT_TRUE(other->remove("id = 2"));
+  ASSERT_TRUE(other->delete_rows("id = 2"));
   EXPECT_EQ(ids(*table_), "2 3 4");
   ASSERT_TRUE(table_->checkout_latest());
   EXPECT_EQ(ids(*table_), "3 4");
@@ -62,7 +61,7 @@ TEST_F(TableVersions, AreVisitedAndRestored) {
   ASSERT_TRUE(table_->checkout(3) && table_->restore());
   EXPECT_EQ(ids(*table_), "1 2 3");
   EXPECT_EQ(table_->current()->version(), 7u);
-  ASSERT_TRUE(table_->add(kColumns, rows({7}), WriteMode::Append));
+  ASSERT_TRUE(table_->add(rows({7})));
   EXPECT_EQ(ids(*database_->open_table("t").value()), "1 2 3 7");
   std::vector<uint64_t> versions;
   for (auto& info : std::vector(table_->versions().value())) versions.push_back(info.version);
@@ -71,18 +70,18 @@ TEST_F(TableVersions, AreVisitedAndRestored) {
 }
 
 TEST_F(TableVersions, TellHowTheyLie) {
-  ASSERT_TRUE(table_->remove("id = 1"));
-  auto empty = table_statistics(*table_).value();
+  ASSERT_TRUE(table_->delete_rows("id = 1"));
+  auto empty = table_->statistics().value();
   EXPECT_EQ(empty.rows + empty.stored_bytes + empty.fragments + empty.small_fragments + empty.fragment_rows.p99, 0u);
 
   std::vector<int32_t> many(100'000);
   auto batch = RecordBatch::make(kColumns, {make_fixed(int32(), many)}).value();
-  ASSERT_TRUE(table_->add(kColumns, {batch, batch}, WriteMode::Append));
-  ASSERT_TRUE(table_->add(kColumns, {batch}, WriteMode::Append));
-  ASSERT_TRUE(table_->add(kColumns, rows({1, 2, 3}), WriteMode::Append));
-  ASSERT_TRUE(table_->remove("id = 2"));
-  ASSERT_TRUE(table_->create_index(IndexRequest{.column = "id"}));
-  auto found = table_statistics(*table_).value();
+  ASSERT_TRUE(table_->add(std::vector{batch, batch}));
+  ASSERT_TRUE(table_->add(batch));
+  ASSERT_TRUE(table_->add(rows({1, 2, 3})));
+  ASSERT_TRUE(table_->delete_rows("id = 2"));
+  ASSERT_TRUE(table_->create_index({.column = "id"}));
+  auto found = table_->statistics().value();
   EXPECT_EQ(found.rows, 300'002u);
   EXPECT_EQ(found.indexes, 1u);
   EXPECT_GT(found.stored_bytes, 12u);
@@ -94,33 +93,33 @@ TEST_F(TableVersions, TellHowTheyLie) {
 }
 
 TEST_F(TableVersions, WaitForTheirIndexes) {
-  EXPECT_EQ(wait_for_indexes(*table_, {}, 7200s + 1ns).error().display(),
+  EXPECT_EQ(table_->wait_for_indices({}, 7200s + 1ns).error().display(),
             "Invalid input, timeout must be less than 7200s");
-  EXPECT_TRUE(wait_for_indexes(*table_, {}, 7200s));
-  EXPECT_EQ(wait_for_indexes(*table_, {"id_idx", "x"}, 0s).error().display(),
+  EXPECT_TRUE(table_->wait_for_indices({}, 7200s));
+  EXPECT_EQ(table_->wait_for_indices({"id_idx", "x"}, 0s).error().display(),
             "Timeout error: timed out waiting for indices: [\"id_idx\", \"x\"] after 0ns");
   Task<void> building(jobs(), [&]() -> Result<> {
     TRY(pause(200ms));
-    return table_->create_index(IndexRequest{.column = "id"});
+    return table_->create_index({.column = "id"});
   });
-  EXPECT_TRUE(wait_for_indexes(*table_, {"id_idx"}, 60s));
+  EXPECT_TRUE(table_->wait_for_indices({"id_idx"}, 60s));
   ASSERT_TRUE(building.wait());
-  ASSERT_TRUE(table_->add(kColumns, rows({2}), WriteMode::Append));
-  EXPECT_EQ(wait_for_indexes(*table_, {"id_idx"}, 1500us).error().display(),
+  ASSERT_TRUE(table_->add(rows({2})));
+  EXPECT_EQ(table_->wait_for_indices({"id_idx"}, 1500us).error().display(),
             "Timeout error: timed out waiting for indices: [\"id_idx\"] after 1.5ms");
 }
 
 TEST_F(TableVersions, AreKeptTidy) {
-  ASSERT_TRUE(table_->create_index(IndexRequest{.column = "id"}));
-  for (int id : {2, 3, 4, 5}) ASSERT_TRUE(table_->add(kColumns, rows({id}), WriteMode::Append));
-  ASSERT_TRUE(table_->remove("id = 4"));
+  ASSERT_TRUE(table_->create_index({.column = "id"}));
+  for (int id : {2, 3, 4, 5}) ASSERT_TRUE(table_->add(rows({id})));
+  ASSERT_TRUE(table_->delete_rows("id = 4"));
   auto done = table_->optimize();
   ASSERT_TRUE(done) << done.error().display();
   // The row that the index has stays where it is: only those that it lacks may be put together.
   EXPECT_EQ(done->compaction.fragments_removed, 3u);
   EXPECT_EQ(done->compaction.fragments_added, 1u);
   EXPECT_EQ(done->prune.old_versions, 0u);
-  EXPECT_EQ(table_->index_statistics("id_idx").value()->unindexed_rows, 0u);
+  EXPECT_EQ(table_->index_statistics("id_idx").value()->num_unindexed_rows, 0u);
   EXPECT_EQ(ids(*table_), "1 2 3 5");
 }
 

@@ -31,7 +31,7 @@ Result<napi_value> database_new(Call& call) {
       if (napi_get_element(env, entry, i, &text) != napi_ok) return fail(kPending, "an option cannot be read");
       texts[i] = TRY(to_text(env, text));
     }
-    options.storage_options[texts[0]] = texts[1];
+    options.store.storage_options[texts[0]] = texts[1];
     return {};
   }));
   return call.start([uri, options = std::move(options)]() -> Result<Answer> {
@@ -66,13 +66,15 @@ Result<napi_value> table_create(Call& call) {
   std::string name = TRY(call.text(0));
   IpcFile rows = TRY(call.rows(1));
   std::string mode = TRY(call.text(2));
-  constexpr std::pair<std::string_view, WriteMode> modes[] = {
-      {"create", WriteMode::Create}, {"overwrite", WriteMode::Overwrite}, {"append", WriteMode::Append}};
-  auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
+  constexpr std::pair<std::string_view, db::CreateMode> modes[] = {{"create", db::CreateMode::FailIfExists},
+                                                                   {"overwrite", db::CreateMode::Overwrite},
+                                                                   {"append", db::CreateMode::Append}};
+  auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, db::CreateMode>::first);
   if (chosen == std::end(modes)) return fail(kError, "Table::create only supports 'overwrite' and 'create' modes");
   return call.start(database->calls(),
                     [database, name, rows = std::move(rows), mode = chosen->second]() mutable -> Result<Answer> {
-                      return handle(TRY(database->create_table(name, rows.schema, std::move(rows.batches), mode)));
+                      Rows given{rows.schema, std::move(rows.batches)};
+                      return handle(TRY(database->create_table(name, std::move(given), {.mode = mode})));
                     });
 }
 

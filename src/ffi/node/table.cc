@@ -19,6 +19,12 @@ Result<napi_value> start_write(const Call& call, std::shared_ptr<db::Table> tabl
                     });
 }
 
+// JavaScript isn't told what a write did, only that it did.
+Result<> done(const Result<db::WriteResult>& result) {
+  if (!result) return std::unexpected(result.error());
+  return {};
+}
+
 // What housekeeping did, and one more handle over the table.
 Answer report(std::vector<std::pair<const char*, uint64_t>> counts, std::shared_ptr<db::Table> table) {
   return [counts = std::move(counts), table = std::move(table)](napi_env env) {
@@ -72,8 +78,8 @@ Result<napi_value> table_search(Call& call) {
     if (!columns) return fail(kInternalFailure, "a selected column is no text");
     request.columns = *std::move(columns);
   }
-  request.filter_first = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
-  request.only_indexed = TRY(optional_property(env, query, "_fastSearch", to_flag)).value_or(false);
+  request.prefilter = TRY(required_property(env, query, "_prefilter", to_flag, "boolean"));
+  request.fast_search = TRY(optional_property(env, query, "_fastSearch", to_flag)).value_or(false);
   bool copy = TRY(call.flag(1));
   request.filter = TRY(optional_property(env, query, "_filter", to_text));
   if (auto vector = TRY(optional_property(env, query, "_queryVector", to_array))) {
@@ -87,14 +93,14 @@ Result<napi_value> table_search(Call& call) {
     if (metric) {
       auto distance = parse_distance_type(*metric);
       if (!distance) return fail(kInternalFailure, distance.error().message());
-      request.distance = *distance;
+      request.distance_type = *distance;
     }
     double probes = TRY(required_property(env, query, "_nprobes", to_number, "number"));
     if (std::isnan(probes)) return fail(kError, "_nprobes: not a valid number");
     if (probes < 0) return fail(kError, "_nprobes: must be > 0");
     if (probes > 0x1p64) return fail(kError, "_nprobes: must be < 18446744073709551615");
-    request.partitions = saturated(probes);
-    request.vector = std::move(numbers);
+    request.minimum_nprobes = saturated(probes);
+    request.query_vectors = {std::move(numbers)};
   }
   return call.start(table->reads(), [table, request = std::move(request), copy]() -> Result<Answer> {
     auto found = TRY(table->find(request));
@@ -113,7 +119,7 @@ Result<napi_value> table_add(Call& call) {
   auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
   if (chosen == std::end(modes)) return fail(kError, "invalid write mode " + mode);
   return start_write(call, table, [rows = std::move(rows), mode = chosen->second](db::Table& table) mutable {
-    return table.add(rows.schema, std::move(rows.batches), mode);
+    return done(table.add({rows.schema, std::move(rows.batches)}, mode));
   });
 }
 
@@ -132,7 +138,7 @@ Result<napi_value> table_count_rows(Call& call) {
 Result<napi_value> table_delete(Call& call) {
   auto table = TRY(call.table());
   return start_write(call, table,
-                     [condition = TRY(call.text(0))](db::Table& table) { return table.remove(condition); });
+                     [condition = TRY(call.text(0))](db::Table& table) { return done(table.delete_rows(condition)); });
 }
 
 Result<napi_value> table_update(Call& call) {
@@ -158,9 +164,8 @@ Result<napi_value> table_update(Call& call) {
     filter = TRY(call.text(0));
   else if (type != napi_null)
     return wrong_kind("null");
-  return start_write(call, table, [filter, columns = std::move(columns)](db::Table& table) -> Result<> {
-    TRY(table.update(filter, columns));
-    return {};
+  return start_write(call, table, [filter, columns = std::move(columns)](db::Table& table) {
+    return done(table.update(filter, columns));
   });
 }
 
@@ -174,7 +179,7 @@ Result<napi_value> table_merge_insert(Call& call) {
   if (options.remove) options.remove_if = TRY(condition(call, 5));
   IpcFile rows = TRY(call.rows(6));
   return start_write(call, table, [rows = std::move(rows), options = std::move(options)](db::Table& table) mutable {
-    return table.merge_insert(rows.schema, std::move(rows.batches), options);
+    return done(table.merge_insert({rows.schema, std::move(rows.batches)}, options));
   });
 }
 
@@ -265,12 +270,11 @@ Result<napi_value> table_index_stats(Call& call) {
         napi_create_double(env, static_cast<double>(value), &result);
         return result;
       };
-      set("numIndexedRows", number(found.indexed_rows));
-      set("numUnindexedRows", number(found.unindexed_rows));
-      if (auto vector = std::get_if<VectorParams>(&found.info.params))
-        set("distanceType", make_text(env, to_text(vector->distance)));
-      set("indexType", make_text(env, db::index_type_name(found.info.type)));
-      set("numIndices", number(found.num_parts));
+      set("numIndexedRows", number(found.num_indexed_rows));
+      set("numUnindexedRows", number(found.num_unindexed_rows));
+      if (found.distance_type) set("distanceType", make_text(env, to_text(*found.distance_type)));
+      set("indexType", make_text(env, db::to_text(found.index_type)));
+      set("numIndices", number(found.num_indices));
       return object;
     };
   });
@@ -278,7 +282,8 @@ Result<napi_value> table_index_stats(Call& call) {
 
 Result<napi_value> table_create_scalar_index(Call& call) {
   auto table = TRY(call.table());
-  IndexRequest request{.column = TRY(call.text(0)), .replace = TRY(call.flag(1))};
+  db::CreateIndexRequest request{.column = TRY(call.text(0)), .index = db::BTreeIndex{}};
+  request.replace = TRY(call.flag(1));
   return start_write(
       call, table, [request = std::move(request)](db::Table& table) { return table.create_index(request); }, false);
 }
@@ -287,7 +292,8 @@ Result<napi_value> table_create_vector_index(Call& call) {
   napi_env env = call.env();
   auto table = TRY(call.table());
   napi_value options = TRY(call.object(0));
-  db::VectorIndexRequest request;
+  db::CreateIndexRequest request;
+  db::IvfPqIndex index;
   request.column = TRY(optional_property(env, options, "column", to_text)).value_or("vector");
   request.replace = TRY(optional_property(env, options, "replace", to_flag)).value_or(true);
   if (TRY(optional_property(env, options, "index_name", to_text)))
@@ -295,7 +301,7 @@ Result<napi_value> table_create_vector_index(Call& call) {
   if (auto metric = TRY(optional_property(env, options, "metric_type", to_text))) {
     auto distance = parse_distance_type(*metric);
     if (!distance) return fail(kError, distance.error().display());
-    request.distance = *distance;
+    index.distance_type = *distance;
   }
   auto count = [&](const char* key) -> Result<std::optional<uint32_t>> {
     auto value = TRY(optional_property(env, options, key, to_number));
@@ -305,9 +311,10 @@ Result<napi_value> table_create_vector_index(Call& call) {
     if (*value > UINT32_MAX) return fail(kError, fmt::format("{}: must be < 4294967295", key));
     return static_cast<uint32_t>(*value);
   };
-  request.partitions = TRY(count("num_partitions"));
-  request.sub_vectors = TRY(count("num_sub_vectors"));
-  request.iterations = TRY(count("max_iters")).value_or(request.iterations);
+  index.num_partitions = TRY(count("num_partitions"));
+  index.num_sub_vectors = TRY(count("num_sub_vectors"));
+  index.max_iterations = TRY(count("max_iters")).value_or(index.max_iterations);
+  request.index = index;
   return start_write(call, table,
                      [request = std::move(request)](db::Table& table) { return table.create_index(request); });
 }

@@ -9,31 +9,41 @@ namespace {
 
 constexpr std::string_view kTarget = "tamber::query";
 
+// What one run read and took.
+struct Run {
+  std::shared_ptr<Counters> counters;
+  std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
+  uint64_t rows = 0;
+
+  // "rows=3, ms=1.5, bytes_read=4096"
+  std::string display() const {
+    auto took = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - began);
+    std::string text = fmt::format("rows={}, ms={:.1f}", rows, took.count());
+    for (const auto& [name, value] : counters->values()) text += fmt::format(", {}={}", name, value);
+    return text;
+  }
+};
+
 class LoggedStream final : public BatchStream {
  public:
   LoggedStream(BatchStreamPtr stream, std::shared_ptr<Counters> counters, uint64_t number)
-      : stream_(std::move(stream)), counters_(std::move(counters)), number_(number) {}
+      : stream_(std::move(stream)), run_{std::move(counters)}, number_(number) {}
   ~LoggedStream() override {
     stream_ = nullptr;  // some steps count when they end
-    std::string counted;
-    for (const auto& [name, value] : counters_->values()) counted += fmt::format(", {}={}", name, value);
-    auto took = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - began_);
-    log_debug(kTarget, "query {}: rows={}, ms={:.1f}{}", number_, rows_, took.count(), counted);
+    log_debug(kTarget, "query {}: {}", number_, run_.display());
   }
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
 
   Result<std::optional<RecordBatch>> next() override {
     auto batch = stream_->next();
-    if (batch && *batch) rows_ += (*batch)->num_rows;
+    if (batch && *batch) run_.rows += (*batch)->num_rows;
     return batch;
   }
 
  private:
   BatchStreamPtr stream_;
-  std::shared_ptr<Counters> counters_;
+  Run run_;
   const uint64_t number_;
-  const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
-  uint64_t rows_ = 0;
 };
 
 }  // namespace
@@ -47,6 +57,19 @@ Result<BatchStreamPtr> run_plan(const PlanNode& plan, TaskContext context) {
     log_debug(kTarget, "query {}: {}", number, steps.substr(at, end - at));
   if (!context.counters) context.counters = std::make_shared<Counters>();
   return std::make_unique<LoggedStream>(TRY(plan.execute(context)), context.counters, number);
+}
+
+std::string analyze_plan(const PlanNode& plan, TaskContext context) {
+  if (!context.counters) context.counters = std::make_shared<Counters>();
+  Run run{context.counters};
+  auto finish = [&]() -> Result<> {
+    auto stream = TRY(plan.execute(context));
+    while (auto batch = TRY(stream->next())) run.rows += batch->num_rows;
+    return {};
+  };
+  auto finished = catching(finish);
+  std::string text = describe_plan(plan) + run.display() + "\n";
+  return finished ? text : text + "failed: " + finished.error().display() + "\n";
 }
 
 }  // namespace tamber::platform

@@ -131,7 +131,8 @@ struct Scanner::Condition {
 struct Scanner::Outline {
   Condition among = {};                  // the rows that the source looks at
   Condition found = {};                  // what a search found and may stay
-  std::vector<std::string> output = {};  // dotted paths, and columns that no table stores
+  std::vector<std::string> output = {};  // dotted paths, columns that no table stores, and these:
+  std::map<std::string, ExpressionPtr, std::less<>> computed = {};
   bool row_id = false, row_address = false;
   SchemaPtr early = {};               // columns that the source gives
   SchemaPtr late = {};                // read for the rows that are left in the end
@@ -146,14 +147,19 @@ struct Scanner::Outline {
   }
 };
 
-Result<Scanner::Condition> Scanner::condition() const {
-  if (std::holds_alternative<std::monostate>(filter)) return Condition{};
+// For expressions over a row; only after a search it has scores.
+Planner Scanner::planner(bool with_scores) const {
   auto fields = dataset.schema()->to_arrow()->fields;
   fields.push_back(row_id_field());
   fields.push_back(row_address_field());
-  if (nearest && !filter_first) fields.push_back(distance_field());
-  if (text && !filter_first) fields.push_back(score_field());
-  Planner planner(schema(std::move(fields)));
+  if (nearest && with_scores) fields.push_back(distance_field());
+  if (text && with_scores) fields.push_back(score_field());
+  return Planner(schema(std::move(fields)));
+}
+
+Result<Scanner::Condition> Scanner::condition() const {
+  if (std::holds_alternative<std::monostate>(filter)) return Condition{};
+  Planner planner = this->planner(!filter_first);
   const auto* given = std::get_if<ExpressionPtr>(&filter);
   ExpressionPtr parsed =
       given ? *given : TRY(planner.parse_filter(std::get<std::string>(filter), TrailingText::Ignore));
@@ -167,6 +173,21 @@ Result<Scanner::Condition> Scanner::condition() const {
   if (type != TypeId::Boolean && type != TypeId::Null)
     return fail(kInvalidInput, "Filter predicate must return BOOLEAN values, got " + simple->value->type->display());
   return Condition{nullptr, simple->value->is_null(0) || !simple->value->bits[0]};
+}
+
+// Returns what they read.
+Result<std::set<ColumnPath>> Scanner::add_computed_columns(Outline& outline) const {
+  std::set<ColumnPath> read;
+  if (computed_columns.empty()) return read;
+  Planner planner = this->planner(true);
+  for (const auto& [name, sql] : computed_columns) {
+    if (contains(outline.output, name)) return fail(kIo, "Duplicate column name: " + name);
+    auto parsed = TRY(planner.optimize(TRY(planner.parse_expression(sql, TrailingText::Ignore))));
+    for (ColumnPath& path : referenced_columns(*parsed)) read.insert(std::move(path));
+    outline.output.push_back(name);
+    outline.computed.emplace(name, std::move(parsed));
+  }
+  return read;
 }
 
 Result<Scanner::Outline> Scanner::outline() const {
@@ -190,6 +211,9 @@ Result<Scanner::Outline> Scanner::outline() const {
     else if (!is_virtual(path, text.has_value()) || (path == kDistance && !nearest))
       return fail(kSchemaError, fmt::format("Column {} does not exist", path));
   }
+  std::set<ColumnPath> read = TRY(add_computed_columns(outline));
+  for (const ColumnPath& path : read)
+    if (!is_virtual(path[0], text.has_value())) stored.push_back(path);
   if (outline.output.empty() && !with_row_id && !with_row_address)
     return fail(kInvalidInput, "no columns were selected and with_row_id is false, there is nothing to scan");
   if (include_deleted_rows) {
@@ -204,7 +228,8 @@ Result<Scanner::Outline> Scanner::outline() const {
     if (flag && !contains(outline.output, name)) outline.output.emplace_back(name);
 
   auto needs = [&](std::string_view name) {
-    return contains(outline.output, name) || std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
+    return contains(outline.output, name) || read.contains({std::string(name)}) ||
+           std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
   };
   outline.row_id = needs(kRowId) || outline.found.reads(kRowId);
   outline.row_address = needs(kRowAddress);
@@ -305,8 +330,9 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
   if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->effort &&
       *nearest->effort / nearest->refine.value_or(1) < nearest->count)
     return fail(kIndexError, "ef must be greater than or equal to k");
+  uint64_t most_partitions = nearest->most_partitions.value_or(UINT64_MAX);
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
-                    .partitions = {0, nearest->partitions},
+                    .partitions = {0, std::min(nearest->partitions, most_partitions)},
                     .effort = nearest->effort};
   if (!exact) query.range = nearest->range;
   // What the index finds, measured exactly if need be, when that has the last word on the range too.
@@ -320,7 +346,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
                                                    .fragments = covered_by(dataset, index),
                                                    .with_row_address = true}));
       query.vector = vector->slice(at, type.dimension);
-      found.push_back(nearest_first(rank_rows(index, query, std::move(allowed)), query.count));
+      found.push_back(nearest_first(rank_rows(index, query, std::move(allowed), most_partitions), query.count));
     }
     PlanNodePtr rows = unite_rows(std::move(found));
     if (!exact) return rows;
@@ -385,17 +411,25 @@ Result<PlanNodePtr> Scanner::plan() const {
   if (!ordering.empty()) rows = TRY(sort(std::move(rows), outline));
   rows = limit_rows(std::move(rows), outline.skip, outline.fetch);
   rows = take_columns(dataset, std::move(rows), outline.late);
-  if (std::ranges::equal(rows->schema()->fields, outline.output, {}, &ArrowField::name)) return rows;
+  if (outline.computed.empty() && std::ranges::equal(rows->schema()->fields, outline.output, {}, &ArrowField::name))
+    return rows;
   std::vector<NamedExpression> result;
-  for (const std::string& path : outline.output)
-    result.push_back({TRY(bind_expression(column_path(dataset.schema()->exact_path(path)), *rows->schema())), path});
+  for (const std::string& name : outline.output) {
+    auto computed = outline.computed.find(name);
+    auto expression =
+        computed != outline.computed.end() ? computed->second : column_path(dataset.schema()->exact_path(name));
+    result.push_back({TRY(bind_expression(expression, *rows->schema())), name});
+  }
   return project(std::move(rows), std::move(result));
 }
 
-Result<BatchStreamPtr> Scanner::stream(const TaskContext& given) const {
-  TaskContext context = given;
+TaskContext query_context(TaskContext context) {
   if (!context.memory && !environment(kNoSpilling)) context.memory = query_memory();
-  auto rows = TRY(run_plan(*TRY(plan()), context));
+  return context;
+}
+
+Result<BatchStreamPtr> Scanner::stream(const TaskContext& context) const {
+  auto rows = TRY(run_plan(*TRY(plan()), query_context(context)));
   if (!strict_batch_size) return rows;
   uint64_t exactly = batch_size ? kScanBatchRows.value_or(*batch_size) : kScanBatchRows.value();
   return cut_anew(std::move(rows), std::max<uint64_t>(exactly, 1));

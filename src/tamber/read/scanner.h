@@ -1,6 +1,7 @@
 // The one way to read a table.
 #pragma once
 
+#include <set>
 #include <variant>
 
 #include "platform/engine/plan.h"
@@ -31,9 +32,10 @@ struct NearestQuery {
   // they have too few rows.
   bool use_index = true;
   uint64_t partitions = 20;
-  std::optional<uint32_t> refine = {};  // so many times as many rows are compared exactly
-  std::optional<uint64_t> effort = {};  // rows that a graph search keeps in sight
-  bool only_indexed = false;            // leaves out rows that no index has yet
+  std::optional<uint64_t> most_partitions = {};  // all when not given
+  std::optional<uint32_t> refine = {};           // so many times as many rows are compared exactly
+  std::optional<uint64_t> effort = {};           // rows that a graph search keeps in sight
+  bool only_indexed = false;                     // leaves out rows that no index has yet
 };
 
 // What to read of a version. Set what is wanted and ask for a stream, a count or a plan:
@@ -72,6 +74,8 @@ struct Scanner {
   std::optional<uint64_t> io_buffer_size = {};  // bytes that are read ahead over a network
   // Rows that were deleted since the last compaction come too, without _rowid, which must be wanted. Not for searches.
   bool include_deleted_rows = false;
+  // Behind `columns`: names, and SQL expressions over the table's columns and those that no table stores.
+  std::vector<std::pair<std::string, std::string>> computed_columns = {};
 
   Result<PlanNodePtr> plan() const;
   Result<BatchStreamPtr> stream(const TaskContext& context = {}) const;
@@ -84,7 +88,9 @@ struct Scanner {
   struct Condition;
   struct Outline;
   bool searches() const { return nearest || text; }
+  Planner planner(bool with_scores) const;
   Result<Condition> condition() const;
+  Result<std::set<ColumnPath>> add_computed_columns(Outline& outline) const;
   Result<Outline> outline() const;
   Result<PlanNodePtr> scan(const Outline& outline) const;
   Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id) const;
@@ -94,5 +100,8 @@ struct Scanner {
   uint64_t searched_rows() const;
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;
 };
+
+// With the memory that the collecting steps of a query have unless told otherwise.
+TaskContext query_context(TaskContext context = {});
 
 }  // namespace tamber

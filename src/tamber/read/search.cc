@@ -60,10 +60,12 @@ class RankTasks final : public BatchTasks {
 
 class RankStream final : public BatchStream {
  public:
-  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, ArrowSchemaPtr schema, TaskContext context)
+  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions, ArrowSchemaPtr schema,
+             TaskContext context)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
+        most_partitions_(most_partitions),
         schema_(std::move(schema)),
         context_(std::move(context)) {}
   const ArrowSchemaPtr& schema() const override { return schema_; }
@@ -110,14 +112,17 @@ class RankStream final : public BatchStream {
     for (const IndexPart& part : index_.parts)
       if (auto* params = std::get_if<VectorParams>(&part.index->info.params))
         all = std::max<uint64_t>(all, params->partitions);
+    all = std::min(all, most_partitions_);
     if (query->partitions.end >= all) return false;
-    query->partitions = {query->partitions.end, std::max<uint64_t>(2 * query->partitions.end, 8)};
+    query->partitions = {query->partitions.end,
+                         std::min(std::max<uint64_t>(2 * query->partitions.end, 8), most_partitions_)};
     return true;
   }
 
   TableIndex index_;
   RankQuery query_;
   PlanNodePtr allowed_;
+  const uint64_t most_partitions_;
   ArrowSchemaPtr schema_;
   TaskContext context_;
   bool begun_ = false;
@@ -128,10 +133,11 @@ class RankStream final : public BatchStream {
 
 class RankNode final : public PlanNode {
  public:
-  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed)
+  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
+        most_partitions_(most_partitions),
         schema_(platform::schema({row_address_field(), std::holds_alternative<VectorQuery>(query_)
                                                            ? distance_field()
                                                            : field("_score", float32())})) {}
@@ -143,13 +149,14 @@ class RankNode final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {&allowed_, allowed_ ? size_t(1) : 0}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    return std::make_unique<RankStream>(index_, query_, allowed_, schema_, context);
+    return std::make_unique<RankStream>(index_, query_, allowed_, most_partitions_, schema_, context);
   }
 
  private:
   TableIndex index_;
   RankQuery query_;
   PlanNodePtr allowed_;
+  uint64_t most_partitions_;
   ArrowSchemaPtr schema_;
 };
 
@@ -245,8 +252,8 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   return std::nullopt;
 }
 
-PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed) {
-  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed));
+PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions) {
+  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed), most_partitions);
 }
 
 PlanNodePtr first_with(std::vector<PlanNodePtr> plans, uint64_t count) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <numeric>
 #include <unordered_map>
 
 #include "platform/arrow/compute.h"
@@ -232,7 +233,8 @@ Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> 
   return live.present() ? filter(rows, live) : rows;
 }
 
-Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection) {
+Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection,
+                                    bool with_row_address) {
   auto index = TRY(load_row_ids(dataset));
   std::vector<uint64_t> known, addresses;
   for (uint64_t id : ids) {
@@ -246,13 +248,45 @@ Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint
   if (live.present()) {
     rows = TRY(filter(rows, live));
     size_t kept = 0;
-    for (size_t i = 0; i < known.size(); ++i)
-      if (live[i]) known[kept++] = known[i];
+    for (size_t i = 0; i < known.size(); ++i) {
+      if (!live[i]) continue;
+      addresses[kept] = addresses[i];
+      known[kept++] = known[i];
+    }
     known.resize(kept);
+    addresses.resize(kept);
   }
   Schema blobs = projection.of_class(StorageClass::Blob);
   if (!blobs.fields.empty()) rows = TRY(merge(rows, TRY(take_blobs(dataset, known, std::move(blobs)))));
-  return project(rows, *projection.to_arrow());
+  rows = TRY(project(rows, *projection.to_arrow()));
+  if (!with_row_address) return rows;
+  return with_column(rows, row_address_field(), make_fixed(uint64(), std::move(addresses)));
+}
+
+Result<std::vector<uint64_t>> row_ids_at(const Dataset& dataset, std::span<const uint64_t> offsets) {
+  std::vector<size_t> order(offsets.size());
+  std::iota(order.begin(), order.end(), size_t(0));
+  std::ranges::sort(order, {}, [&](size_t i) { return offsets[i]; });
+  auto index = TRY(load_row_ids(dataset));
+  std::vector<uint64_t> ids(offsets.size());
+  uint64_t begin = 0;  // rows before the fragment
+  auto next = order.begin();
+  for (const FileFragment& fragment : dataset.fragments()) {
+    if (next == order.end()) break;
+    uint64_t end = begin + TRY(fragment.count_rows());
+    if (offsets[*next] < end) {
+      auto deletions = TRY(fragment.deletions());
+      LiveRowLocator locator(deletions.get());
+      for (; next != order.end() && offsets[*next] < end; ++next) {
+        uint64_t address = row_address(fragment.id(), locator.locate(static_cast<uint32_t>(offsets[*next] - begin)));
+        ids[*next] = index ? index->id_of(address) : address;
+      }
+    }
+    begin = end;
+  }
+  if (next != order.end())
+    return fail(kInvalidInput, fmt::format("there is no row {}: the table has {}", offsets[*next], begin));
+  return ids;
 }
 
 }  // namespace tamber

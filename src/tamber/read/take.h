@@ -20,6 +20,11 @@ Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> 
 
 // Rows by their ids, as _rowid gives them, in that order, repeats included. Ids that no row has any longer are left
 // out. Columns of storage class blob, which no scan gives, are read for these rows alone.
-Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection);
+Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection,
+                                    bool with_row_address = false);
+
+// The ids of rows by their offsets in the table: a scan gives them in this order, from 0 on. Fails with kInvalidInput
+// for one behind the last row.
+Result<std::vector<uint64_t>> row_ids_at(const Dataset& dataset, std::span<const uint64_t> offsets);
 
 }  // namespace tamber

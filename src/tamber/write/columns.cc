@@ -200,9 +200,11 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
   return files.after(commit_columns(dataset, std::move(fragments), std::move(schema)));
 }
 
-Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes) {
+Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes,
+                              std::optional<Metadata> metadata) {
   const Schema& table = *dataset.schema();
   Schema changed = table;
+  if (metadata) changed.metadata = *std::move(metadata);
   std::set<int32_t> retyped;  // the columns that have them
   for (const ColumnChange& change : changes) {
     const Field* field = table.field(change.path);

@@ -51,7 +51,9 @@ struct ColumnChange {
   // floating-point numbers that are too large become infinite.
   TypePtr type = nullptr;
 };
-Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes);
+// `metadata` takes the place of the schema's own, for what it says of these columns.
+Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes,
+                              std::optional<Metadata> metadata = {});
 
 // Columns and members of structs, by dotted path. Their values stay in the data files, out of reach.
 Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string> paths);

@@ -18,6 +18,7 @@ Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
     return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
   }));
   FoundRows::Deleted all;
+  all.num_rows = TRY(dataset.count_rows());
   for (size_t i = 0; i < fragments.size(); ++i) {
     all.emptied.push_back(fragments[i].id());
     all.rows.insert(static_cast<uint32_t>(fragments[i].id()), std::move(rows[i]));
@@ -59,11 +60,12 @@ Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const 
   return deleted;
 }
 
-Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition) {
+Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, uint64_t* num_rows) {
   Scanner scanner{TRY(describe_blobs(dataset)), std::vector<std::string>()};
   scanner.with_row_address = true;
   scanner.filter = TRY(Planner(scanner.dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
   auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner));
+  if (num_rows) *num_rows = deleted.num_rows;
   op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
   return commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)});
 }

@@ -7,8 +7,8 @@
 namespace tamber {
 
 // Deletes the rows for which an SQL condition is true and returns the version without them; also when there are none.
-// Nothing but the condition may stand in the text.
-Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition);
+// Nothing but the condition may stand in the text. `num_rows`, if given, learns how many they were.
+Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, uint64_t* num_rows = nullptr);
 
 // Rows to be deleted, as a scan finds them: fragment by fragment.
 class FoundRows {

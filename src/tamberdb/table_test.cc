@@ -1,0 +1,183 @@
+// What changes tell, indexes by kind, and single rows.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "platform/arrow/text.h"
+#include "tamberdb/database.h"
+#include "tamberdb/error.h"
+
+namespace tamber::db {
+namespace {
+
+const ArrowSchemaPtr kColumns = schema({field("id", int32()), field("name", utf8())});
+
+RecordBatch rows(std::initializer_list<int> ids) {
+  std::vector<std::string> names;
+  for (int id : ids) names.push_back(fmt::format("n{}", id));
+  return RecordBatch::make(kColumns, {make_fixed(int32(), std::vector<int32_t>(ids)), make_text(names)}).value();
+}
+
+template <class T>
+std::string error_of(const Result<T>& result) {
+  return result ? "" : result.error().display();
+}
+
+class Tables : public testing::Test {
+ protected:
+  std::shared_ptr<Database> database_ = Database::connect("memory:///").value();
+  std::shared_ptr<Table> table_ = database_->create_table("t", rows({1, 2, 3})).value();
+};
+
+TEST_F(Tables, TellWhatChangesDid) {
+  auto text = [](const Result<WriteResult>& done) {
+    return done ? fmt::format("v{} +{} ~{} -{}", done->version, done->inserted_rows, done->updated_rows,
+                              done->deleted_rows)
+                : done.error().display();
+  };
+  EXPECT_EQ(text(table_->add(std::vector{rows({4}), rows({5, 6})})), "v2 +3 ~0 -0");
+  EXPECT_EQ(text(table_->delete_rows("id > 4")), "v3 +0 ~0 -2");
+  EXPECT_EQ(text(table_->update("id < 3", {{"name", "'x'"}})), "v4 +0 ~2 -0");
+  MergeInsertOptions upsert{.on = {"id"}, .update = true, .insert = true, .remove = true};
+  EXPECT_EQ(text(table_->merge_insert(rows({1, 7, 8}), upsert)), "v5 +2 ~1 -3");
+  // What a search gives can be added as it comes.
+  auto copy = database_->create_table("copy", kColumns).value();
+  EXPECT_EQ(text(copy->add(table_->search({.filter = "id > 1"}).value())), "v2 +2 ~0 -0");
+  EXPECT_EQ(text(copy->delete_rows("true")), "v3 +0 ~0 -2");
+  EXPECT_EQ(table_->version(), 5u);
+}
+
+TEST_F(Tables, TellKindsOfFailureApart) {
+  ASSERT_TRUE(table_->checkout(1));
+  EXPECT_TRUE(table_->add(rows({1})).error().is(kInvalidInput));
+  EXPECT_TRUE(table_->checkout(9).error().is(kNotFound));
+  EXPECT_TRUE(table_->checkout("x").error().is(kNotFound));
+  ASSERT_TRUE(table_->checkout_latest());
+  EXPECT_TRUE(table_->drop_index("x").error().is(kNotFound));
+  EXPECT_TRUE(table_->find({.filter = "nobody = 1"}).error().is(kInvalidRequest));
+  auto other = database_->open_table("t").value();
+  ASSERT_TRUE(other->add(rows({2}), WriteMode::Overwrite));
+  EXPECT_TRUE(table_->add(rows({3})).error().is(kConflict));
+}
+
+TEST_F(Tables, AreOpenedWhereTheyExist) {
+  auto create = [&](const std::string& name, Rows rows, CreateMode mode) {
+    return database_->create_table(name, std::move(rows), {.mode = mode});
+  };
+  EXPECT_TRUE(create("t", rows({9}), CreateMode::FailIfExists).error().is(kTableAlreadyExists));
+  EXPECT_EQ(create("t", rows({9}), CreateMode::OpenIfExists).value()->count_rows(), 3u);
+  EXPECT_EQ(create("new", rows({9}), CreateMode::OpenIfExists).value()->count_rows(), 1u);
+  EXPECT_EQ(error_of(create("t", schema({field("id", int32(), false), kColumns->fields[1]}), CreateMode::OpenIfExists)),
+            "Schema Error: Provided schema does not match existing table schema");
+
+  ASSERT_TRUE(create("b", kColumns, CreateMode::Overwrite));
+  auto names = [&](const TableNameQuery& query) { return database_->table_names(query).value(); };
+  using Names = std::vector<std::string>;
+  EXPECT_EQ(names({.max_count = 2}), (Names{"b", "new"}));
+  EXPECT_EQ(names({.after = "b", .max_count = 5}), (Names{"new", "t"}));
+  EXPECT_EQ(names({.after = "x"}), Names());
+  ASSERT_TRUE(database_->drop_all_tables());
+  EXPECT_EQ(names({}), Names());
+}
+
+TEST_F(Tables, HaveIndexesOfEveryKind) {
+  auto vector = [](TypePtr item, int size) { return fixed_size_list(item_field(std::move(item)), size); };
+  auto columns = schema({field("id", int32()), field("x", float32()), field("text", utf8()),
+                         field("labels", list(item_field(utf8()))), field("numbers", list(item_field(float32()))),
+                         field("v", vector(float32(), 8)), field("lists", list(item_field(vector(float32(), 8)))),
+                         field("bytes", binary())});
+  std::string json;
+  for (int i = 0; i < 300; ++i)
+    json +=
+        fmt::format(R"({}{{"id": {}, "x": 1, "text": "a{}", "labels": ["l"], "numbers": [1], "v": [{},1,2,3,4,5,6,7],)"
+                    R"("lists": [[1,2,3,4,5,6,7,{}]], "bytes": "b"}})",
+                    i ? "," : "", i, i, i, i);
+  auto table = database_->create_table("all", parse_batch(columns, "[" + json + "]").value()).value();
+
+  struct {
+    std::string column;
+    IndexDefinition index;
+    std::string expected;  // a type, or how an error begins
+  } cases[] = {
+      {"id", {}, "BTREE"},
+      {"text", {}, "BTREE"},
+      {"v", {}, "IVF_PQ"},
+      {"bytes", {}, "Invalid input, there are no indices supported for the field `bytes` with the data type Binary"},
+      {"id", BTreeIndex{}, "BTREE"},
+      {"bytes", BTreeIndex{}, "Schema Error: A BTree index cannot be created on the field `bytes` which has data type"},
+      {"id", BitmapIndex{}, "BITMAP"},
+      {"x", BitmapIndex{},
+       "Schema Error: A Bitmap index cannot be created on the field `x` which has data type Float32"},
+      {"labels", LabelListIndex{}, "LABEL_LIST"},
+      {"numbers", LabelListIndex{}, "Schema Error: A LabelList index cannot be created on the field `numbers` which"},
+      {"text", NGramIndex{}, "NGRAM"},
+      {"text", FtsIndex{.with_position = true}, "FTS"},
+      {"id", FtsIndex{}, "Schema Error: A FTS index cannot be created on the field `id` which has data type Int32"},
+      {"v", IvfFlatIndex{.distance_type = DistanceType::Cosine}, "IVF_FLAT"},
+      {"id", IvfFlatIndex{},
+       "Invalid input, An IVF Flat index cannot be created on the column `id` which has data type"},
+      {"lists", IvfPqIndex{.distance_type = DistanceType::Cosine}, "IVF_PQ"},
+      {"id", IvfPqIndex{}, "Invalid input, An IVF PQ index cannot be created on the column `id` which has data type"},
+      {"v", IvfHnswSqIndex{}, "IVF_HNSW_SQ"},
+      {"id", IvfHnswSqIndex{}, "Invalid input, An IVF HNSW SQ index cannot be created on the column `id` which"},
+      {"v", IvfHnswPqIndex{}, "IVF_HNSW_PQ"},
+      {"lists", IvfHnswPqIndex{}, "Schema Error: Column 'lists' is not a FixedSizeList"},
+      {"nobody", {}, "Arrow error: Schema error: Unable to get field named \"nobody\". Valid fields: "},
+  };
+  for (const auto& test : cases) {
+    auto made = table->create_index({.column = test.column, .index = test.index});
+    if (!made) {
+      EXPECT_TRUE(made.error().display().starts_with(test.expected)) << made.error().display();
+      continue;
+    }
+    auto statistics = table->index_statistics(test.column + "_idx").value();
+    EXPECT_EQ(to_text(statistics->index_type), test.expected) << test.column;
+    EXPECT_EQ(statistics->num_indexed_rows, 300u);
+  }
+
+  // Each took the place of the one before.
+  std::string listed;
+  for (const IndexSummary& index : std::vector(table->list_indices().value()))
+    listed += fmt::format("{}({})={} ", index.name, fmt::join(index.columns, ","), to_text(index.type));
+  EXPECT_EQ(listed,
+            "id_idx(id)=BITMAP labels_idx(labels)=LABEL_LIST text_idx(text)=FTS lists_idx(lists)=IVF_PQ "
+            "v_idx(v)=IVF_HNSW_PQ ");
+  EXPECT_TRUE(error_of(table->create_index({.column = "id", .replace = false})).contains("already exists"));
+  EXPECT_TRUE(table->preload_index("v_idx"));
+  EXPECT_TRUE(table->preload_index("x").error().is(kNotFound));
+  ASSERT_TRUE(table->drop_index("v_idx"));
+  EXPECT_EQ(table->list_indices()->size(), 4u);
+  EXPECT_FALSE(table->index_statistics("v_idx").value());
+}
+
+TEST_F(Tables, GiveSingleRows) {
+  ASSERT_TRUE(table_->add(rows({4, 5, 6, 7})));
+  ASSERT_TRUE(table_->delete_rows("id IN (2, 5)"));
+  auto json = [](const Result<RecordBatch>& taken) { return taken ? to_json(*taken) : taken.error().display(); };
+  const TakeOptions ids{.columns = {{"id"}}};
+  EXPECT_EQ(json(table_->take_offsets({4, 0, 4, 2}, ids)), R"([{"id":7},{"id":1},{"id":7},{"id":4}])");
+  EXPECT_TRUE(json(table_->take_offsets({5}, ids)).contains("there is no row 5: the table has 5"));
+  EXPECT_EQ(json(table_->take_offsets({})), "[]");
+
+  std::vector<uint64_t> found;
+  auto result = table_->find({.filter = "id > 3", .with_row_id = true}).value();
+  for (const RecordBatch& batch : result.batches)
+    for (uint64_t id : batch.column<uint64_t>(2)) found.insert(found.begin(), id);
+  const TakeOptions computed{
+      .columns = {{"name"}}, .computed_columns = {{"twice", "id * 2"}}, .with_row_address = true};
+  EXPECT_EQ(json(table_->take_rows(found, computed)),
+            R"([{"name":"n7","twice":14,"_rowaddr":4294967299},{"name":"n6","twice":12,"_rowaddr":4294967298},)"
+            R"({"name":"n4","twice":8,"_rowaddr":4294967296}])");
+  ASSERT_TRUE(table_->delete_rows("id = 6"));
+  EXPECT_EQ(table_->take_rows(found)->num_rows, 2u);
+
+  std::set<std::string> samples;
+  for (int i = 0; i < 200; ++i) samples.insert(json(table_->sample(3, ids)));
+  EXPECT_EQ(samples, (std::set<std::string>{R"([{"id":1},{"id":3},{"id":4}])", R"([{"id":1},{"id":3},{"id":7}])",
+                                            R"([{"id":1},{"id":4},{"id":7}])", R"([{"id":3},{"id":4},{"id":7}])"}));
+  EXPECT_EQ(table_->sample(9)->num_rows, 4u);
+}
+
+}  // namespace
+}  // namespace tamber::db

@@ -1,0 +1,66 @@
+// Single rows of a table, by id, by position or at random.
+#include "tamber/read/take.h"
+
+#include <unordered_set>
+
+#include "platform/base/random.h"
+#include "platform/engine/project.h"
+#include "tamber-core/projection.h"
+#include "tamberdb/error.h"
+#include "tamberdb/table.h"
+
+namespace tamber::db {
+namespace {
+
+Result<RecordBatch> take(const Dataset& dataset, std::span<const uint64_t> ids, const TakeOptions& options) {
+  const Schema& table = *dataset.schema();
+  std::vector<std::pair<std::string, ExpressionPtr>> output;
+  auto add = [&](const std::string& name, ExpressionPtr expression) -> Result<> {
+    if (std::ranges::count(output, name, &std::pair<std::string, ExpressionPtr>::first))
+      return fail(kInvalidInput, "Duplicate column name: " + name);
+    output.emplace_back(name, std::move(expression));
+    return {};
+  };
+  if (options.columns)
+    for (const std::string& path : *options.columns) TRY(add(path, column_path(table.exact_path(path))));
+  else
+    for (const Field& field : table.fields) TRY(add(field.name, column(field.name)));
+  Planner planner(table.to_arrow());
+  for (const auto& [name, sql] : options.computed_columns)
+    TRY(add(name, TRY(planner.optimize(TRY(planner.parse_expression(sql, TrailingText::Ignore))))));
+
+  std::vector<ColumnPath> read;
+  for (const auto& [name, expression] : output)
+    for (ColumnPath& path : referenced_columns(*expression))
+      if (!std::ranges::count(read, path)) read.push_back(std::move(path));
+  if (options.with_row_address) output.emplace_back(kRowAddress, column(std::string(kRowAddress)));
+  RecordBatch rows = TRY(take_rows_by_id(dataset, ids, TRY(table.project(read)), options.with_row_address));
+  std::vector<NamedExpression> columns;
+  for (auto& [name, expression] : output) columns.push_back({TRY(bind_expression(expression, *rows.schema)), name});
+  return project(rows, columns, projected_schema(*rows.schema, columns));
+}
+
+}  // namespace
+
+Result<RecordBatch> Table::take_rows(const std::vector<uint64_t>& row_ids, const TakeOptions& options) {
+  return reported(take(TRY(current()), row_ids, options));
+}
+
+Result<RecordBatch> Table::take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options) {
+  Dataset dataset = TRY(current());
+  return reported(take(dataset, TRY(reported(row_ids_at(dataset, offsets))), options));
+}
+
+Result<RecordBatch> Table::sample(uint64_t count, const TakeOptions& options) {
+  Dataset dataset = TRY(current());
+  uint64_t rows = TRY(reported(dataset.count_rows()));
+  // Floyd's algorithm: draws so many different ones, each as likely as any other.
+  std::unordered_set<uint64_t> drawn;
+  for (uint64_t last = rows - std::min(count, rows); last < rows; ++last)
+    if (!drawn.insert(random_below(last + 1)).second) drawn.insert(last);
+  std::vector<uint64_t> offsets(drawn.begin(), drawn.end());
+  std::ranges::sort(offsets);
+  return reported(take(dataset, TRY(reported(row_ids_at(dataset, offsets))), options));
+}
+
+}  // namespace tamber::db

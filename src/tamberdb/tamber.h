@@ -1,0 +1,108 @@
+// Tamber, an embedded vector database. Include this header and link `tamber::db`:
+//
+//   using namespace tamber::db;
+//
+//   Result<> example() {
+//     auto database = TRY(Database::connect("data"));  // a folder
+//     auto columns = schema({field("name", utf8()), field("at", fixed_size_list(item_field(float32()), 2))});
+//     auto rows = TRY(parse_batch(columns, R"([{"name": "home", "at": [0, 0]}, {"name": "sea", "at": [3, 4]}])"));
+//     auto table = TRY(database->create_table("places", std::move(rows)));
+//     auto found = TRY(table->find({.filter = "name <> 'home'", .limit = 1, .query_vectors = {{1, 1}}}));
+//     for (const RecordBatch& batch : found.batches) std::puts(to_json(batch).c_str());
+//     return {};
+//   }
+//
+// Whatever can fail returns a Result, a std::expected. TRY gives its value, or returns its Error from the function that
+// it stands in. Nothing throws. Databases and tables may be used by any number of threads.
+//
+// Public are the headers below and the names at the end. All others may change.
+#pragma once
+
+#include "platform/arrow/text.h"
+#include "tamberdb/database.h"    // databases: creating, opening, listing and dropping tables
+#include "tamberdb/embeddings.h"  // functions that make vectors of other columns
+#include "tamberdb/error.h"       // kinds of failure
+#include "tamberdb/hybrid.h"      // ranking what a vector search and a text search found
+#include "tamberdb/index.h"       // kinds of indexes, and their parameters
+#include "tamberdb/search.h"      // what a search can be told
+#include "tamberdb/table.h"       // tables: searching, changing, indexes, versions
+
+namespace tamber::db {
+
+using platform::Error;
+using platform::ErrorKind;
+using platform::fail;
+using platform::Result;
+
+// Types, columns and batches are those of Apache Arrow.
+using platform::Array;
+using platform::ArrayPtr;
+using platform::ArrowField;
+using platform::ArrowFieldPtr;
+using platform::ArrowSchema;
+using platform::ArrowSchemaPtr;
+using platform::BatchStream;
+using platform::BatchStreamPtr;
+using platform::DataType;
+using platform::RecordBatch;
+using platform::TimeUnit;
+using platform::TypeId;
+using platform::TypePtr;
+
+using platform::field;
+using platform::item_field;
+using platform::schema;
+
+using platform::binary;
+using platform::boolean;
+using platform::date32;
+using platform::decimal128;
+using platform::fixed_size_list;
+using platform::float16;
+using platform::float32;
+using platform::float64;
+using platform::int16;
+using platform::int32;
+using platform::int64;
+using platform::int8;
+using platform::large_binary;
+using platform::large_utf8;
+using platform::list;
+using platform::struct_type;
+using platform::timestamp;
+using platform::uint16;
+using platform::uint32;
+using platform::uint64;
+using platform::uint8;
+using platform::utf8;
+
+using platform::collect;
+using platform::make_fixed;
+using platform::make_fixed_list;
+using platform::make_list;
+using platform::make_text;
+using platform::parse_array;
+using platform::parse_batch;
+using platform::to_json;
+
+// What requests are made of.
+using tamber::BooleanQuery;
+using tamber::BoostQuery;
+using tamber::CleanupOptions;
+using tamber::ColumnChange;
+using tamber::ColumnFunction;
+using tamber::CompactionOptions;
+using tamber::DistanceType;
+using tamber::FtsQuery;
+using tamber::Language;
+using tamber::MatchQuery;
+using tamber::MergeInsertOptions;
+using tamber::MultiMatchQuery;
+using tamber::OptimizeOptions;
+using tamber::PhraseQuery;
+using tamber::Rows;
+using tamber::StoreOptions;
+using tamber::VersionInfo;
+using tamber::WriteMode;
+
+}  // namespace tamber::db
