@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import * as arrow from 'apache-arrow';
 
+export { arrow };
 export const tamber = createRequire(import.meta.url)('..');
 export const ipc = (table) => Buffer.from(arrow.tableToIPC(table, 'file'));
 

@@ -159,7 +159,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
                    .v2_manifest_paths = new_table_v2_manifests_,
                    .open = open_options()});
   };
-  auto dataset = retry_write({}, [&]() -> Result<Dataset> {
+  auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
     auto made = write();
     // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or drop
     // it.

@@ -28,6 +28,24 @@ auto load_all(size_t count, size_t width, const Load& load)
   return results;
 }
 
+// The same where most results are in memory: find(i) gives a result or nothing, and only what is missing is worth a
+// thread.
+template <class Find, class Load>
+auto load_missing(size_t count, size_t width, const Find& find, const Load& load)
+    -> Result<std::vector<typename std::invoke_result_t<const Load&, size_t>::value_type>> {
+  std::vector<typename std::invoke_result_t<const Load&, size_t>::value_type> results(count);
+  std::vector<size_t> missing;
+  for (size_t i = 0; i < count; ++i) {
+    if (auto found = find(i))
+      results[i] = *std::move(found);
+    else
+      missing.push_back(i);
+  }
+  auto loaded = TRY(load_all(missing.size(), width, [&](size_t i) { return load(missing[i]); }));
+  for (size_t i = 0; i < missing.size(); ++i) results[missing[i]] = std::move(loaded[i]);
+  return results;
+}
+
 struct Nothing {
   Result<> operator()() const { return {}; }
 };

@@ -72,6 +72,19 @@ Result<> FolderLock::sync() const {
   return std::unexpected(file_error(path_, "syncing the directory", errno));
 }
 
+std::optional<Descriptor> take_turn(const StorePath& path, Clock::time_point last) {
+  auto folder = open_folder(path);
+  if (!folder) return std::nullopt;
+  for (const auto begun = Clock::now();;) {
+    if (::flock(folder->get(), LOCK_EX | LOCK_NB) == 0) return *std::move(folder);
+    bool busy = errno == EWOULDBLOCK || errno == EINTR;
+    auto now = Clock::now();
+    if (!busy || now >= last) return std::nullopt;
+    bool is_old = now - begun > std::chrono::milliseconds(100);
+    if (!pause(std::chrono::microseconds(is_old ? 700 : 1500))) return std::nullopt;
+  }
+}
+
 std::optional<int64_t> last_change(const StorePath& folder) {
   // Network file systems may tell what was true a minute ago.
   constexpr unsigned kXfs = 0x58465342, kZfs = 0x2fc12fc1;

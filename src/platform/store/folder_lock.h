@@ -30,6 +30,11 @@ class FolderLock {
   Descriptor folder_;
 };
 
+// Has a local folder for itself, apart from FolderLocks, as long as this is kept. For courtesy alone: nothing when
+// others don't let go of it until `last`, and where there is no such folder or no such lock. Whoever has waited longer
+// asks more often, so those who wait get it about in the order in which they came.
+std::optional<Descriptor> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
+
 // When a name last came into a local folder or left it, in nanoseconds as its file system counts. Nothing when the
 // folder isn't there, or its file system's times are too coarse or too old to tell.
 std::optional<int64_t> last_change(const StorePath& folder);

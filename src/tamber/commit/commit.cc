@@ -193,6 +193,63 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
   return {};
 }
 
+// Rows that others deleted while a compaction wrote them anew are deleted in the new fragments, too. Fragments that
+// lost all their rows are left out. Whether there was anything to do.
+Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, const Dataset& newest) {
+  RowIdTreeMap gone, written;
+  std::vector<std::pair<uint32_t, std::shared_ptr<const DeletionVector>>> changed;
+  for (auto& group : rewrite.groups)
+    for (const Fragment& old : group.old_fragments) {
+      auto now = newest.fragment(old.id);
+      if (!now)
+        gone.insert_fragment(static_cast<uint32_t>(old.id));
+      else if (now->record().deletion_file != old.deletion_file)
+        changed.emplace_back(static_cast<uint32_t>(old.id), TRY(now->deletions()));
+    }
+  if (gone.empty() && changed.empty()) return false;
+
+  for (auto& fragment : moved.written) written.insert_fragment(fragment.id);
+  RowMoves moves({moved}, std::make_shared<const RowIdTreeMap>(std::move(written)));
+  std::map<uint32_t, std::vector<uint32_t>> deleted;  // by new fragment
+  RowIdTreeMap lost = moves.now(gone);
+  for (auto& [id, rows] : lost.fragments()) deleted[id] = rows.rows.to_vector();
+  for (auto& [id, deletions] : changed) {
+    uint64_t count = 0;
+    if (deletions)
+      deletions->rows().for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+        uint64_t row = moves.now(row_address(id, offset));
+        if (row == kNoRow) return;
+        deleted[fragment_of(row)].push_back(offset_of(row));
+        ++count;
+      });
+    // An old version may have been restored, and have rows that nobody copied.
+    const FragmentRows* kept = moved.kept.find(id);
+    if ((kept ? kept->rows.size() : 0) - count != TRY(newest.fragment(id)->count_rows()))
+      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                  fmt::format("Fragment {} has other rows than when it was compacted. Please retry.", id));
+  }
+  for (auto& group : rewrite.groups) {
+    std::erase_if(group.old_fragments,
+                  [&](const Fragment& old) { return gone.find(static_cast<uint32_t>(old.id)) != nullptr; });
+    if (group.old_fragments.empty()) continue;
+    auto left = TRY(load_all(group.new_fragments.size(), newest.store()->traits().at_once,
+                             [&](size_t i) -> Result<std::optional<Fragment>> {
+                               const Fragment& made = group.new_fragments[i];
+                               auto rows = deleted.find(static_cast<uint32_t>(made.id));
+                               if (rows == deleted.end()) return made;
+                               return FileFragment(newest, made).delete_rows(rows->second);
+                             }));
+    group.new_fragments.clear();
+    for (auto& fragment : left)
+      if (fragment) group.new_fragments.push_back(*std::move(fragment));
+  }
+  std::erase_if(rewrite.groups, [](auto& group) { return group.old_fragments.empty(); });
+  if (rewrite.groups.empty())
+    return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                "All fragments that were compacted are gone. Please retry.");
+  return true;
+}
+
 // The record of compactions that indexes have yet to follow, if the transaction brings a new one.
 IndexMetadata* pending_record(Operation& operation) {
   if (auto* rewrite = std::get_if<op::Rewrite>(&operation))
@@ -354,10 +411,13 @@ class Commit {
       : options_(options),
         newest_(read),
         read_indices_(read.indices()),
-        rebase_(begin_rebase(std::move(transaction), *read.manifest(), options.affected_rows.has_value())) {}
+        rebase_(begin_rebase(std::move(transaction), *read.manifest(),
+                             options.affected_rows.has_value() || options.moved_rows)) {}
 
   // kVersionTaken when somebody else publishes the next version first.
   Result<Dataset> attempt();
+  // Removes the transaction and joined deletions of the last attempt. For who knows that it made no version.
+  void remove_files();
 
  private:
   struct Next {
@@ -368,19 +428,34 @@ class Commit {
 
   Result<std::optional<Dataset>> look();
   Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
-  Result<Dataset> publish(Next next, std::shared_ptr<HeldDirectory> held, std::chrono::steady_clock::time_point looked);
+  Result<Dataset> publish(Next next, std::shared_ptr<HeldDirectory> held, std::chrono::steady_clock::time_point looked,
+                          WriterTurn& turn);
 
   const CommitOptions& options_;
   Dataset newest_;  // that the next version builds on
   const IndexList read_indices_;
   Rebase rebase_;
-  std::string transaction_file_;  // once it is written
+  std::string transaction_file_;   // once it is written
+  std::vector<StorePath> joined_;  // files of the last attempt that take in what others deleted
   std::optional<uint64_t> blob_version_;
-  bool published_before_ = false;  // an attempt came as far as that
-  uint32_t unseen_ = 0;            // attempts since that found no newer version
+  uint64_t tried_ = 0;   // the number that the last attempt published under, if one came as far as that
+  uint32_t unseen_ = 0;  // attempts since that found nobody's version of that number
 };
 
 Result<Dataset> Commit::attempt() {
+  // What others did so far is looked at before the own turn, and only the last of it then. After a long time that may
+  // be thousands of versions.
+  WriterTurn turn(newest_);
+  for (bool near : {false, true}) {
+    if (near) turn.come_near();
+    auto held = newest_.store()->traits().remote ? nullptr : newest_.place()->versions.hold();
+    if (!held || !*held) continue;
+    if (auto done = TRY(look())) return *std::move(done);
+    // It stays as it is unless deletions have to be joined.
+    if (near && transaction_file_.empty() && rebase_.deletions_to_join.empty() && !options_.moved_rows)
+      transaction_file_ = TRY(write_transaction(*newest_.store(), newest_.base(), rebase_.transaction));
+  }
+  turn.begin();
   // From here on, a table that takes the place of this one is out of reach.
   bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
   auto folder = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
@@ -395,7 +470,7 @@ Result<Dataset> Commit::attempt() {
     });
   if (auto done = TRY(look())) return *std::move(done);
   Next next = TRY(prepare(std::move(writing), held != nullptr));
-  return publish(std::move(next), std::move(held), looked);
+  return publish(std::move(next), std::move(held), looked, turn);
 }
 
 // Takes in what others published since the last look. Gives the own version when it is among that: only the answer got
@@ -404,7 +479,7 @@ Result<std::optional<Dataset>> Commit::look() {
   auto changes = published_after(newest_);
   // Over a network, the version that can't be read may be the one that this write has just made: whoever took that for
   // a conflict would write the rows twice, or remove their files.
-  if (!changes && is_conflict(changes.error()) && published_before_ && newest_.store()->traits().remote &&
+  if (!changes && is_conflict(changes.error()) && tried_ && newest_.store()->traits().remote &&
       !newest_.store()->referee())
     return unknown_outcome(newest_.version() + 1, changes.error());
   auto published = TRY(std::move(changes));
@@ -415,11 +490,7 @@ Result<std::optional<Dataset>> Commit::look() {
   if (!published.empty()) {
     newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
     blob_version_.reset();  // who came before may have brought blobs too
-    unseen_ = 0;
     if (options_.check) TRY(options_.check(newest_));
-  } else if (published_before_ && ++unseen_ >= std::max(options_.attempts, 1u)) {
-    return fail(kCommitConflict, std::to_string(newest_.version()),
-                fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
   }
   return std::nullopt;
 }
@@ -440,9 +511,23 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
 
   Transaction transaction = rebase_.transaction;
   bool joins = !rebase_.deletions_to_join.empty();
+  if (joins || !joined_.empty()) remove_files();
+  if (joins) TRY(join_deletions(rebase_, *options_.affected_rows, newest_, transaction));
+  auto* rewrite = std::get_if<op::Rewrite>(&transaction.operation);
+  if (rewrite && options_.moved_rows) joins = TRY(carry_deletions(*rewrite, *options_.moved_rows, newest_));
   if (joins) {
-    TRY(join_deletions(rebase_, *options_.affected_rows, newest_, transaction));
     transaction.read_version = newest_.version();
+    auto note = [&](const std::vector<Fragment>& fragments) {
+      for (const Fragment& one : fragments)
+        if (one.deletion_file && (rewrite || rebase_.deletions_to_join.contains(one.id)))
+          joined_.push_back(deletion_file_path(newest_.base(), one.id, *one.deletion_file));
+    };
+    if (rewrite)
+      for (auto& group : rewrite->groups) note(group.new_fragments);
+    else if (auto* deletion = std::get_if<op::Delete>(&transaction.operation))
+      note(deletion->updated_fragments);
+    else
+      note(std::get<op::Update>(transaction.operation).updated_fragments);
   }
   if (IndexMetadata* pending = pending_record(transaction.operation))
     TRY(join_records(read_indices_, newest_, *pending));
@@ -463,16 +548,27 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
   return Next{std::move(transaction), transaction_file_, std::move(version)};
 }
 
+void Commit::remove_files() {
+  if (!transaction_file_.empty()) joined_.push_back(newest_.base().child("_transactions").child(transaction_file_));
+  transaction_file_.clear();
+  for (const StorePath& path : std::exchange(joined_, {})) (void)newest_.store()->remove(path);
+}
+
 Result<Dataset> Commit::publish(Next next, std::shared_ptr<HeldDirectory> held,
-                                std::chrono::steady_clock::time_point looked) {
-  published_before_ = true;
+                                std::chrono::steady_clock::time_point looked, WriterTurn& turn) {
+  uint64_t number = newest_.version() + 1;
+  unseen_ = std::exchange(tried_, number) == number ? unseen_ + 1 : 0;
+  if (unseen_ >= std::max(options_.attempts, 1u))
+    return fail(kCommitConflict, std::to_string(number),
+                fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
   auto made = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction, next.transaction_file,
                                   newest_.location().scheme, held.get()));
   // In memory nobody waits, and who drops a table is in this process.
   bool quick =
       held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
   held.reset();
-  if (!made) return fail(kVersionTaken, std::to_string(newest_.version() + 1));
+  turn.end();
+  if (!made) return fail(kVersionTaken, std::to_string(number));
   if (!quick) {
     Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *made); });
     bool gone = lacks_files(newest_, *made);
@@ -503,7 +599,26 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   if (is_detached(read.version()))
     return fail(kInvalidInput, fmt::format("version {} is detached, so that no version can follow it", read.version()));
   Commit commit(read, std::move(transaction), options);
-  return retry_write({.conflicts = 0}, [&] { return commit.attempt(); });
+  auto made = retry_write({.conflicts = 0}, !read.store()->traits().remote, [&] { return commit.attempt(); });
+  if (!made && is_conflict(made.error())) commit.remove_files();
+  return made;
+}
+
+Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups) {
+  Dataset known = read;
+  auto published = TRY(published_after(known));
+  auto changed = std::ranges::stable_partition(groups, [&](const op::Rewrite::Group& group) {
+    Rebase alone = begin_rebase({read.version(), op::Rewrite{{group}}}, *read.manifest(), true);
+    return std::ranges::all_of(published, [&](const Published& one) {
+      // Indexes that came meanwhile can still follow.
+      return std::holds_alternative<op::CreateIndex>(one.transaction->operation) ||
+             check_conflict(alone, *one.transaction, one.location.version);
+    });
+  });
+  std::vector<op::Rewrite::Group> taken(std::make_move_iterator(changed.begin()),
+                                        std::make_move_iterator(changed.end()));
+  groups.erase(changed.begin(), changed.end());
+  return taken;
 }
 
 Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction, const CommitOptions& options) {

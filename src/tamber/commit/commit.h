@@ -1,19 +1,21 @@
 // How writes become versions.
 #pragma once
 
-#include "tamber-core/row_ids.h"
+#include "tamber-core/row_moves.h"
 #include "tamber-table/transaction.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
 
 struct CommitOptions {
-  // Others may publish first as often as they like. But a store may also say that the next version exists and never show
-  // it: the write fails after so many attempts.
+  // Others may publish first as often as they like. But a store may also say that the next version exists and never
+  // show it: the write fails after so many attempts.
   uint32_t attempts = 20;
   // The addresses of the rows that a Delete or Update takes away. With them, writers that delete other rows of the same
   // fragments do not disturb each other.
   std::optional<RowIdTreeMap> affected_rows = {};
+  // Where the rows went that a Rewrite moved. With it, others may delete some of them meanwhile.
+  const Compaction* moved_rows = nullptr;
   // Asked whether the change can stand on a version that others made since the one that was read; its failure is the
   // commit's.
   std::function<Result<>(const Dataset& newest)> check = {};
@@ -28,6 +30,10 @@ struct CommitOptions {
 // kCommitConflict: the changes do not go together, or the next version can't be made out.
 // After any other error the change may have been published or not, if the store can't say.
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
+
+// Takes out the groups of a compaction that can't replace their fragments any more, since others did more to these
+// after the version that it read than to delete rows, and gives them back.
+Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups);
 
 // Whether a commit that failed so has made no version for certain, so that its files can go.
 inline bool is_conflict(const Error& error) {

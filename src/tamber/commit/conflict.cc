@@ -16,7 +16,7 @@ constexpr std::string_view kRules[] = {
     ".DN.FFRN.D..",  // Delete
     "..K........K",  // Overwrite
     "..NPQRCN.IC.",  // CreateIndex
-    ".FNSFRRN.F..",  // Rewrite
+    ".ENSFFGN.E..",  // Rewrite
     "..NNNN.N....",  // DataReplacement
     "RRN.RRRN.RNM",  // Merge
     "............",  // Restore
@@ -82,6 +82,15 @@ Verdict join_deletions(Rebase& own, const Operation& other) {
   return Verdict::Fine;
 }
 
+// Whether the fragments that a compaction replaces have the same files as when it read them: then they lost rows at
+// most.
+bool have_same_files(const Rebase& own, const std::vector<Fragment>& changed) {
+  return std::ranges::all_of(changed, [&](const Fragment& fragment) {
+    auto base = own.base.find(fragment.id);
+    return base == own.base.end() || fragment.files == base->second.files;
+  });
+}
+
 // Whether rows written for one schema are right under another one, which has other columns.
 bool fits(const op::Append& append, const Schema& written_for, const Schema& schema) {
   for (auto& fragment : append.fragments) {
@@ -112,6 +121,15 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     // Both change rows of the same fragments.
     case 'D': return join_deletions(own, other);
     case 'F': return retry_if(overlaps(own, other));
+
+    // Rows that a compaction moves may be deleted meanwhile, but not change where they are.
+    case 'E': {
+      if (!own.rows_known) return retry_if(overlaps(own, other));
+      auto* deletion = std::get_if<op::Delete>(&other);
+      return retry_if(!have_same_files(
+          own, deletion ? deletion->updated_fragments : std::get<op::Update>(other).updated_fragments));
+    }
+    case 'G': return retry_if(!own.rows_known || !have_same_files(own, std::get<op::Merge>(other).fragments));
 
     case 'L': return retry_if(!fits(std::get<op::Append>(operation), *own.schema, *std::get<op::Merge>(other).schema));
 

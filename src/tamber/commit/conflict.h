@@ -12,7 +12,8 @@ namespace tamber {
 struct Rebase {
   Transaction transaction;
   SchemaPtr schema;  // of the version that it read
-  // Whether the writer said which rows it changes. Only then can deletions in one fragment be joined.
+  // Whether the writer said which rows it changes, or where they went. Only then can deletions in one fragment be
+  // joined.
   bool rows_known = false;
 
   // The fragments that it changes or removes, as they were when it read them.

@@ -24,6 +24,7 @@ std::unexpected<Error> WriteRetry::out_of_time() const {
 }
 
 Result<> WriteRetry::wait_after(const Error& failure) {
+  uint32_t slots = 3;
   if (attempts_++ == 0)
     slot_ = std::clamp<std::chrono::nanoseconds>(elapsed(), std::chrono::milliseconds(1), std::chrono::seconds(1));
   if (!failure.is(kVersionTaken)) {
@@ -31,17 +32,17 @@ Result<> WriteRetry::wait_after(const Error& failure) {
     if (late) return out_of_time();
     if (!failure.is(kRetryableCommitConflict) || (!limits_.conflicts && !limits_.time)) return std::unexpected(failure);
     if (conflicts_ == limits_.conflicts) {
-      log_warning("tamber::dataset::write::retry", "The last of {} conflicts: {}", conflicts_ + 1,
-          failure.display());
+      log_warning("tamber::dataset::write::retry", "The last of {} conflicts: {}", conflicts_ + 1, failure.display());
       if (limits_.time) return fail(kTooMuchWriteContention, fmt::format("Attempted {} retries.", conflicts_));
       return fail(kCommitConflict, failure.subject(),
                   fmt::format("Failed to commit the transaction after {} retries.", conflicts_));
     }
     if (limits_.time && elapsed() > *limits_.time) return out_of_time();
-    ++conflicts_;
+    slots = 4u << std::min(conflicts_++, 3u);
   }
+  if (queues_) slot_ = std::chrono::milliseconds(1);
   UnderStop limit(next_limit());
-  auto waited = pause(random_below(3) * slot_);
+  auto waited = pause(random_below(slots) * slot_);
   if (!waited && limits_.time && elapsed() >= *limits_.time) return out_of_time();
   return waited;
 }

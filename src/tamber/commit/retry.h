@@ -8,12 +8,13 @@
 // How long. Without a limit in time a write takes as long as it needs. With one, the first run may still take longer,
 // but none begins or goes on after it.
 //
-// In what order. Pauses between two attempts are drawn by lot, and stay short however many there were, so that a writer
-// who had to wait has the same chance as one who has just come.
+// In what order. On local disks writers queue (turn.h). In buckets, pauses between two attempts are drawn by lot. They
+// stay short however often a number was lost, so that a writer who had to wait has the same chance as one who has just
+// come. After conflicts they grow, since of those who change the same rows only one can succeed at a time.
 #pragma once
 
 #include "platform/runtime/stop.h"
-#include "tamber/dataset/dataset.h"
+#include "tamber/commit/turn.h"
 
 namespace tamber {
 
@@ -33,7 +34,7 @@ bool was_cleaned_up(const Dataset& dataset, const Error& error);
 // Decides about one write. One thread at a time.
 class WriteRetry {
  public:
-  explicit WriteRetry(const RetryLimits& limits) : limits_(limits) {}
+  WriteRetry(const RetryLimits& limits, bool queues) : limits_(limits), queues_(queues) {}
   Stop next_limit() const;  // what the next attempt goes by
   // Waits until it is time for another attempt, or returns what the write fails with.
   Result<> wait_after(const Error& failure);
@@ -43,16 +44,18 @@ class WriteRetry {
   std::unexpected<Error> out_of_time() const;
 
   const RetryLimits limits_;
+  const bool queues_;
   const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
   std::chrono::nanoseconds slot_ = {};  // as long as the first attempt took
   uint32_t attempts_ = 0, conflicts_ = 0;
 };
 
 // Runs an attempt until it succeeds, or fails with anything but kVersionTaken and kRetryableCommitConflict. Gives up
-// with kCommitConflict, or with kTooMuchWriteContention where there is a limit in time.
+// with kCommitConflict, or with kTooMuchWriteContention where there is a limit in time. `queues`: whether attempts wait
+// for their turn.
 template <class Attempt>
-std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, Attempt&& attempt) {
-  WriteRetry retry(limits);
+std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, bool queues, Attempt&& attempt) {
+  WriteRetry retry(limits, queues);
   for (;;) {
     auto made = [&] {
       UnderStop limit(retry.next_limit());
@@ -63,17 +66,23 @@ std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, Attempt&& 
   }
 }
 
-// The same for a write to a version of a table: it is run again on the newest one, which `dataset` is then.
+// The same for a write to a version of a table: it is run again on the newest one, which `dataset` is then. A short one
+// is then run within its turn, so that it meets no further conflict.
 template <class Write>
 std::invoke_result_t<Write&, const Dataset&> write_to_newest(Dataset& dataset, const RetryLimits& limits,
                                                              Write&& write) {
-  bool again = false;
-  return retry_write(limits, [&]() -> std::invoke_result_t<Write&, const Dataset&> {
-    if (std::exchange(again, true)) {
+  constexpr std::chrono::milliseconds kShort{100};
+  std::optional<std::chrono::steady_clock::duration> took;  // the attempt before
+  return retry_write(limits, !dataset.store()->traits().remote, [&]() -> std::invoke_result_t<Write&, const Dataset&> {
+    WriterTurn turn(dataset);
+    if (took && *took < kShort) turn.begin();
+    auto begun = std::chrono::steady_clock::now();
+    if (took) {
       TRY(dataset.check_not_dropped());
       dataset = TRY(dataset.latest());
     }
     auto made = write(std::as_const(dataset));
+    took = std::chrono::steady_clock::now() - begun;
     if (!made && was_cleaned_up(dataset, made.error()))
       return std::unexpected(made.error().as(kRetryableCommitConflict));
     return made;

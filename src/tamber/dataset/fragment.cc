@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include "platform/runtime/concurrent.h"
 #include "tamber-table/deletion_file.h"
 
 namespace tamber {
@@ -18,6 +19,19 @@ Result<std::shared_ptr<const DeletionVector>> FileFragment::deletions() const {
 std::string deletions_key(const Fragment& fragment) {
   auto& file = *fragment.deletion_file;
   return fmt::format("deletion/{}/{}/{}", fragment.id, file.read_version, file.id);
+}
+
+Result<std::vector<std::shared_ptr<const DeletionVector>>> FileFragment::deletions_of(
+    std::span<const FileFragment> fragments) {
+  using Found = std::optional<std::shared_ptr<const DeletionVector>>;
+  if (fragments.empty()) return {};
+  auto find = [&](size_t i) -> Found {
+    if (!fragments[i].record_->deletion_file) return nullptr;
+    auto found = fragments[i].dataset_.cache().get<DeletionVector>(deletions_key(*fragments[i].record_));
+    return found ? Found(std::move(found)) : std::nullopt;
+  };
+  return load_missing(fragments.size(), fragments[0].dataset_.store()->traits().at_once, find,
+                      [&](size_t i) { return fragments[i].deletions(); });
 }
 
 Result<uint64_t> FileFragment::count_rows() const {

@@ -94,6 +94,9 @@ class FileFragment {
   }
   // Null when no row is deleted.
   Result<std::shared_ptr<const DeletionVector>> deletions() const;
+  // The same for many fragments of a version. Only what is not in memory is read, by several threads.
+  static Result<std::vector<std::shared_ptr<const DeletionVector>>> deletions_of(
+      std::span<const FileFragment> fragments);
   // Of data files of version 0.x: the rows of each of their batches, which further files must have too.
   Result<std::vector<uint32_t>> batch_rows() const;
   // And what they recorded of these fields in each batch; nothing of those that they know nothing of.

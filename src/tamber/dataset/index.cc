@@ -5,7 +5,6 @@
 #include <nlohmann/json.hpp>
 
 #include "platform/base/log.h"
-#include "platform/runtime/concurrent.h"
 #include "tamber-table/reuse.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
@@ -19,13 +18,18 @@ using Json = nlohmann::json;
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
   std::string key = fmt::format("{}/live/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {
-    std::vector<uint32_t> ids = fragments.to_vector();
-    auto rows = TRY(load_all(ids.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<FragmentRows> {
-      auto deleted = TRY(dataset.fragment(ids[i])->deletions());
-      return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
-    }));
     RowIdTreeMap live;
-    for (size_t i = 0; i < ids.size(); ++i) live.insert(ids[i], std::move(rows[i]));
+    std::vector<FileFragment> changed;
+    fragments.for_each(0, uint64_t(1) << 32, [&](uint32_t id) {
+      auto fragment = dataset.fragment(id);
+      if (fragment->record().deletion_file)
+        changed.push_back(*std::move(fragment));
+      else
+        live.insert_fragment(id);
+    });
+    auto deleted = TRY(FileFragment::deletions_of(changed));
+    for (size_t i = 0; i < changed.size(); ++i)
+      live.insert(static_cast<uint32_t>(changed[i].id()), {deleted[i]->rows(), true});
     return live;
   });
 }

@@ -42,8 +42,15 @@ Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset) {
   if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
   return dataset.cache().get_or_load<RowIdIndex>(dataset.cache_key() + "/row_id_index", [&]() -> Result<RowIdIndex> {
     auto fragments = dataset.fragments();
-    auto ids = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
-                            [&](size_t i) { return load_row_ids(fragments[i]); }));
+    // Most are in the manifest.
+    auto find = [&](size_t i) -> std::optional<RowIdSequencePtr> {
+      const auto& stored = fragments[i].record().row_id_meta;
+      if (!stored || !std::holds_alternative<std::string>(*stored)) return std::nullopt;
+      auto ids = load_row_ids(fragments[i]);
+      return ids ? std::optional(*std::move(ids)) : std::nullopt;
+    };
+    auto ids = TRY(load_missing(fragments.size(), dataset.store()->traits().at_once, find,
+                                [&](size_t i) { return load_row_ids(fragments[i]); }));
     RowIdIndex::Fragments by_number;
     for (size_t i = 0; i < ids.size(); ++i)
       by_number.emplace(static_cast<uint32_t>(fragments[i].id()), std::move(ids[i]));

@@ -179,18 +179,30 @@ Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>
   return {};
 }
 
-// Puts the new fragments in the place of the old ones, for the indexes too.
-Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, bool defer_index_remap) {
+// Without the old fragments that are gone, and without groups that have no other.
+std::vector<op::Rewrite::Group> without_gone(const Dataset& dataset, std::vector<op::Rewrite::Group> groups) {
+  for (auto& group : groups)
+    std::erase_if(group.old_fragments, [&](const Fragment& old) { return !dataset.fragment(old.id); });
+  std::erase_if(groups, [](auto& group) { return group.old_fragments.empty(); });
+  return groups;
+}
+
+// Puts the new fragments in the place of the old ones, for the indexes too. These follow the rows that were copied,
+// whatever was deleted since: the commit sees to that.
+Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const Compaction& moved,
+                        bool defer_index_remap, NewFiles& files) {
   op::Rewrite change{.groups = groups};
   auto prepare = [&]() -> Result<> {
     // Indexes have nothing to follow where rows keep their ids.
     if (dataset.manifest()->has_stable_row_ids()) return {};
-    if (!defer_index_remap) return follow_compaction(dataset, groups, change.rewritten_indices);
-    change.frag_reuse_index = TRY(record_compaction(dataset, groups));
+    if (!defer_index_remap)
+      return follow_compaction(dataset, without_gone(dataset, groups), moved, change.rewritten_indices);
+    change.frag_reuse_index = TRY(record_compaction(dataset, groups, moved));
     return {};
   };
   Result<> prepared = prepare();
-  Result<Dataset> made = prepared ? commit(dataset, {dataset.version(), change}) : std::unexpected(prepared.error());
+  Result<Dataset> made = prepared ? files.after(commit(dataset, {dataset.version(), change}, {.moved_rows = &moved}))
+                                  : std::unexpected(prepared.error());
   if (!made && (!prepared || is_conflict(made.error())))
     for (auto& [old_id, new_id] : change.rewritten_indices)
       if (new_id != old_id) (void)dataset.store()->remove_directory(index_folder(dataset, new_id).path);
@@ -201,15 +213,12 @@ bool has_any(const Dataset& dataset, const std::vector<Fragment>& fragments) {
   return std::ranges::any_of(fragments, [&](const Fragment& one) { return dataset.fragment(one.id).has_value(); });
 }
 
-// Whether a group's fragments are as they were when their rows were read, and no index has come that has only some.
-bool still_stands(const Dataset& dataset, const op::Rewrite::Group& group) {
+// Whether every index has all of a group's fragments that are left, or none.
+bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
   RoaringBitmap ids;
-  for (const Fragment& old : group.old_fragments) {
-    auto now = dataset.fragment(old.id);
-    if (!now || now->record() != old) return false;
-    ids.insert(static_cast<uint32_t>(old.id));
-  }
-  return std::ranges::all_of(*dataset.indices(), [&](const IndexMetadata& index) {
+  for (const Fragment& old : group.old_fragments)
+    if (dataset.fragment(old.id)) ids.insert(static_cast<uint32_t>(old.id));
+  return !ids.empty() && std::ranges::all_of(*dataset.indices(), [&](const IndexMetadata& index) {
     if (!index.fragment_bitmap) return true;
     RoaringBitmap covered = ids;
     covered &= *index.fragment_bitmap;
@@ -257,42 +266,50 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     for (const CompactionTask& task : tasks) TRY(check_can_follow(dataset, task.fragments[0]));
 
   std::vector<op::Rewrite::Group> groups(tasks.size());
-  // What is removed is as large as the table, and perhaps it was for want of space that this failed.
+  // They are as large as the table, and perhaps it is for want of space that this fails.
+  NewFiles files(dataset.place());
+  Compaction moved;
   auto drop = [&](const op::Rewrite::Group& group) {
     remove_files(*dataset.store(), dataset.base(), group.new_fragments);
+    for (const Fragment& old : group.old_fragments) moved.kept.remove_fragment(static_cast<uint32_t>(old.id));
+    std::erase_if(moved.written,
+                  [&](auto& one) { return std::ranges::count(group.new_fragments, one.id, &Fragment::id); });
   };
-  auto write = [&]() -> Result<> {
-    size_t at_once = std::max<uint64_t>(options.num_threads.value_or(kAtOnce), 1);
-    TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
-      groups[i].new_fragments = TRY(rewrite(dataset, tasks[i], options));
-      groups[i].old_fragments = tasks[i].fragments;
-      return i;
-    }));
-    return reserve_numbers(dataset, groups);
-  };
-  if (auto written = write(); !written) {
-    std::ranges::for_each(groups, drop);
-    return std::unexpected(std::move(written).error());
-  }
+  size_t at_once = std::max<uint64_t>(options.num_threads.value_or(kAtOnce), 1);
+  TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
+    groups[i].new_fragments = TRY(rewrite(dataset, tasks[i], options));
+    files.add(groups[i].new_fragments);
+    groups[i].old_fragments = tasks[i].fragments;
+    return i;
+  }));
+  TRY(reserve_numbers(dataset, groups));
+  moved = TRY(compaction_of(dataset, groups));
 
   // Others may have changed some of the fragments. The rows of the rest need not be written once more.
-  Dataset newest = dataset;
-  auto written = write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
+  Dataset newest = TRY(dataset.latest());
+  auto made = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
     // It was published, and the answer got lost.
-    if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); })) return now;
+    if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
+      return TRY(files.after(now));
+    std::ranges::for_each(TRY(take_out_changed(dataset, groups)), drop);
     std::erase_if(groups, [&](auto& group) {
-      bool falls = !still_stands(now, group);
+      bool falls = !fits_indexes(now, group);
       if (falls) drop(group);
       return falls;
     });
     if (groups.empty()) return std::nullopt;
-    return TRY(replace(now, groups, options.defer_index_remap));
-  });
-  if (!written) {
-    if (is_conflict(written.error())) std::ranges::for_each(groups, drop);
-    return std::unexpected(std::move(written).error());
-  }
-  auto made = *std::move(written);
+    Dataset made = TRY(replace(now, groups, moved, options.defer_index_remap, files));
+    // Fragments that have lost all their rows meanwhile have no part in it.
+    for (auto& group : groups) {
+      auto unused = std::ranges::stable_partition(
+          group.new_fragments, [&](const Fragment& one) { return made.fragment(one.id).has_value(); });
+      remove_files(*dataset.store(), dataset.base(), {unused.begin(), unused.end()});
+      group.new_fragments.erase(unused.begin(), unused.end());
+    }
+    return made;
+  }));
+  auto is_left = [&](const CompactionTask& task) { return has_any(newest, task.fragments); };
+  if (!made && std::ranges::none_of(tasks, is_left)) return Compacted{newest, {}};
   if (!made)
     return fail(kRetryableCommitConflict, std::to_string(newest.version()),
                 "Others changed all fragments that were compacted. Please retry.");

@@ -5,12 +5,14 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "platform/arrow/text.h"
 #include "tamber-arrow/list.h"
 #include "tamber-index/vector/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/process_testing.h"
+#include "tamber/commit/retry.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -220,7 +222,11 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   Dataset table = new_table("memory:///table", random.rows(20));
   for (size_t count : {20, 110, 20, 20}) table = add(table, random.rows(count));
   table = done(create_index(table, {.column = "number"}));
-  Dataset changed = done(delete_rows(table, "id = 175"));  // in the last group
+  // A row of the last group changes where it is, one of the first is deleted.
+  auto some = schema({field("id", int32()), field("color", utf8())});
+  auto rows = parse_batch(some, R"([{"id":175,"color":"red"}])").value();
+  Dataset changed = done(merge_insert(table, some, {rows}, {.on = {"id"}, .update = true, .insert = false})).dataset;
+  changed = done(delete_rows(changed, "id = 25"));
   Answers before = answers(changed);
   Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
   EXPECT_EQ(compacted.metrics.fragments_removed, 2);
@@ -231,7 +237,7 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   // Nothing of a group that nobody may have stays behind.
   auto failed = compact_files(table, {.target_rows_per_fragment = 100});
   EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
-  EXPECT_EQ(table.store()->read_directory(table.base().child("data"))->size(), 6u);
+  EXPECT_EQ(table.store()->read_directory(table.base().child("data"))->size(), 7u);
 }
 
 // "1 2 | 5": the fragments of each group.
@@ -288,6 +294,58 @@ TEST(Compaction, GroupsNeighbours) {
   for (auto& c : cases) {
     SCOPED_TRACE(fmt::format("line {}", c.line));
     EXPECT_EQ(plan(sized(c.fragments, c.indexes), c.options), c.expected);
+  }
+}
+
+constexpr uint32_t kRows = 600;
+
+std::string deleted_ids(uint64_t count) {
+  std::vector<uint64_t> ids;
+  for (uint64_t i = 0; i < count; ++i) ids.push_back(i * 37 % kRows);
+  return fmt::format("id IN (-1{}{})", ids.empty() ? "" : ", ", fmt::join(ids, ", "));
+}
+
+// Goes on where another one was killed. Notes each row that it deleted.
+TEST_F(Processes, DISABLED_DeleteOneByOne) {
+  int log = open((folder_ + "/log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0666);
+  Dataset table = Dataset::open(folder_ + "/table").value();
+  for (uint64_t done = std::filesystem::file_size(folder_ + "/log"); done < kRows; ++done) {
+    auto made = write_to_newest(table, {}, [&](const Dataset& newest) {
+      return delete_rows(newest, fmt::format("id = {}", done * 37 % kRows));
+    });
+    if (!made || write(log, ".", 1) != 1) _exit(1);
+  }
+  _exit(0);
+}
+
+TEST_F(Processes, RowsDeletedBesideACompactionStayDeletedAndNoOthers) {
+  for (bool stable_row_ids : {false, true}) {
+    SCOPED_TRACE(stable_row_ids);
+    Random random{std::mt19937(11)};
+    std::string folder = fmt::format("{}/{}", folder_, stable_row_ids);
+    std::filesystem::create_directories(folder);
+    Dataset table = index_all(new_table(folder + "/table", random.rows(kRows), stable_row_ids));
+    for (int round = 0; round < 4 && !HasFailure(); ++round) {
+      table = add(table, random.rows(10));
+      Dataset before = table;
+      pid_t deleting = start("DeleteOneByOne", folder, "");
+      pid_t broken_off = start("Compact", folder, "");
+      std::this_thread::sleep_for(std::chrono::milliseconds(random_below(400)));
+      kill(broken_off, SIGKILL);
+      (void)join(broken_off);
+      EXPECT_TRUE(join(start("Compact", folder, "")));
+      kill(deleting, SIGKILL);
+      (void)join(deleting);
+
+      table = table.latest().value();
+      uint64_t deleted = std::filesystem::file_size(folder + "/log");
+      // The one that it was at may be gone, too.
+      if (Scanner{.dataset = table, .filter = fmt::format("id = {}", deleted * 37 % kRows)}.count().value() == 0)
+        ++deleted;
+      Scanner left{.dataset = before, .filter = "NOT " + deleted_ids(deleted), .with_row_id = stable_row_ids};
+      EXPECT_EQ(answers(table)["rows"], lines(left.stream()));
+      EXPECT_GT(deleted, 0u);
+    }
   }
 }
 

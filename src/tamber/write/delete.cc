@@ -13,24 +13,22 @@ namespace {
 // All fragments, without a look at their rows.
 Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
   auto fragments = dataset.fragments();
-  auto rows = TRY(load_all(fragments.size(), compute_width(), [&](size_t i) -> Result<FragmentRows> {
-    auto deleted = TRY(fragments[i].deletions());
-    return FragmentRows{deleted ? deleted->rows() : RoaringBitmap(), true};
-  }));
+  auto deleted = TRY(FileFragment::deletions_of(fragments));
   FoundRows::Deleted all;
   all.num_rows = TRY(dataset.count_rows());
   for (size_t i = 0; i < fragments.size(); ++i) {
     all.emptied.push_back(fragments[i].id());
-    all.rows.insert(static_cast<uint32_t>(fragments[i].id()), std::move(rows[i]));
+    all.rows.insert(static_cast<uint32_t>(fragments[i].id()),
+                    {deleted[i] ? deleted[i]->rows() : RoaringBitmap(), true});
   }
   return all;
 }
 
-Result<FoundRows::Deleted> delete_found(const Scanner& scanner) {
+Result<FoundRows::Deleted> delete_found(const Scanner& scanner, NewFiles& files) {
   FoundRows found;
   auto stream = TRY(scanner.stream());
   while (auto batch = TRY(stream->next())) found.add(batch->column<uint64_t>(0));
-  return found.remove_from(scanner.dataset);
+  return found.remove_from(scanner.dataset, files);
 }
 
 }  // namespace
@@ -43,9 +41,12 @@ void FoundRows::add(std::span<const uint64_t> addresses) {
   }
 }
 
-Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset) const {
-  auto left = TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) {
-    return dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second);
+Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset, NewFiles& files) const {
+  using Left = std::optional<Fragment>;
+  auto left = TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<Left> {
+    Left fragment = TRY(dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second));
+    if (fragment) files.add_deletions(*fragment);
+    return fragment;
   }));
   Deleted deleted;
   for (size_t i = 0; i < left.size(); ++i) {
@@ -64,10 +65,12 @@ Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, 
   Scanner scanner{TRY(describe_blobs(dataset)), std::vector<std::string>()};
   scanner.with_row_address = true;
   scanner.filter = TRY(Planner(scanner.dataset.schema()->to_arrow()).parse_filter(condition, TrailingText::Refuse));
-  auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner));
+  NewFiles files(dataset.place());
+  auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner, files));
   if (num_rows) *num_rows = deleted.num_rows;
   op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
-  return commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)});
+  return files.after(
+      commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)}));
 }
 
 }  // namespace tamber

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tamber-core/row_ids.h"
-#include "tamber/dataset/dataset.h"
+#include "tamber/write/fragments.h"
 
 namespace tamber {
 
@@ -15,14 +15,14 @@ class FoundRows {
  public:
   void add(std::span<const uint64_t> addresses);
 
-  // The fragments that had any, for a transaction. Writes their new deletion files.
+  // The fragments that had any, for a transaction. Writes their new deletion files, and adds them to `files`.
   struct Deleted {
     std::vector<Fragment> left;
     std::vector<uint64_t> emptied;  // ids of those without any row left
     RowIdTreeMap rows;
     uint64_t num_rows = 0;
   };
-  Result<Deleted> remove_from(const Dataset& dataset) const;
+  Result<Deleted> remove_from(const Dataset& dataset, NewFiles& files) const;
 
  private:
   std::vector<std::pair<uint32_t, std::vector<uint32_t>>> fragments_;  // id, and offsets of rows

@@ -1,12 +1,15 @@
 #include "tamber/write/fragments.h"
 
 #include <exception>
+#include <set>
 #include <unordered_set>
 
 #include "platform/arrow/appender.h"
 #include "platform/base/log.h"
 #include "tamber-linalg/vector_column.h"
+#include "tamber-table/deletion_file.h"
 #include "tamber/commit/commit.h"
+#include "tamber/dataset/fragment.h"
 #include "tamber/write/data_file.h"
 
 namespace tamber {
@@ -155,6 +158,10 @@ void NewFiles::add_last(const Fragment& before, const Fragment& now) {
   if (now.files.size() > before.files.size()) add({{.files = {now.files.back()}}});
 }
 
+void NewFiles::add_deletions(const Fragment& fragment) {
+  add({{.id = fragment.id, .deletion_file = fragment.deletion_file}});
+}
+
 // Whether the newest version has one of them: an answer may get lost that told of its making. If in doubt, it has.
 bool NewFiles::are_used() const {
   auto latest = table_->versions.latest();
@@ -162,16 +169,27 @@ bool NewFiles::are_used() const {
   auto newest = Dataset::load(table_, *latest);
   if (!newest) return true;
   std::unordered_set<std::string_view> names;
-  for (const Fragment& fragment : fragments_)
+  std::set<std::pair<uint64_t, uint64_t>> deletions;
+  for (const Fragment& fragment : fragments_) {
     for (const DataFile& file : fragment.files) names.insert(file.path);
+    if (fragment.deletion_file) deletions.emplace(fragment.id, fragment.deletion_file->id);
+  }
   return std::ranges::any_of(*newest->manifest()->fragments, [&](const Fragment& fragment) {
-    return std::ranges::any_of(fragment.files, [&](const DataFile& file) { return names.contains(file.path); });
+    return std::ranges::any_of(fragment.files, [&](const DataFile& file) { return names.contains(file.path); }) ||
+           (fragment.deletion_file && deletions.contains(std::pair(fragment.id, fragment.deletion_file->id)));
   });
 }
 
 Result<Dataset> NewFiles::after(Result<Dataset> made) {
   bool failed = !made && (is_conflict(made.error()) || made.error().is(kDatasetNotFound) || is_not_found(made.error()));
-  if (!failed || are_used()) fragments_.clear();
+  if (made)
+    std::erase_if(fragments_, [&](const Fragment& one) {
+      if (!one.deletion_file) return true;
+      auto fragment = made->fragment(one.id);
+      return fragment && fragment->record().deletion_file == one.deletion_file;
+    });
+  else if (!failed || are_used())
+    fragments_.clear();
   return made;
 }
 
@@ -208,8 +226,10 @@ Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, Ba
 }
 
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments) {
-  for (const Fragment& fragment : fragments)
+  for (const Fragment& fragment : fragments) {
     for (const DataFile& file : fragment.files) (void)store.remove(base.child("data").child(file.path));
+    if (fragment.deletion_file) (void)store.remove(deletion_file_path(base, fragment.id, *fragment.deletion_file));
+  }
 }
 
 }  // namespace tamber

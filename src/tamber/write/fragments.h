@@ -8,7 +8,7 @@
 
 namespace tamber {
 
-// Of fragments that no version has.
+// The data files and deletion files of fragments that no version has.
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
 
 struct FragmentLimits {
@@ -31,7 +31,8 @@ struct NewRows {
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
                            const FragmentLimits& limits = {});
 
-// The data files that a write has made so far. They go with it, unless they may be part of a version.
+// The data files and deletion files that a write has made so far. They go with it, unless they may be part of a
+// version.
 class NewFiles {
  public:
   explicit NewFiles(std::shared_ptr<const Dataset::Place> table) : table_(std::move(table)) {}
@@ -42,7 +43,9 @@ class NewFiles {
   void add(const std::vector<Fragment>& fragments);
   // The file that a fragment has now beside those it had, if there is one.
   void add_last(const Fragment& before, const Fragment& now);
-  // What the commit of these files gave.
+  // The new deletion file of a fragment.
+  void add_deletions(const Fragment& fragment);
+  // What the commit of these files gave. Deletions may have got another file in it, together with those of others.
   Result<Dataset> after(Result<Dataset> made);
 
  private:

@@ -119,29 +119,6 @@ class ProgressNode final : public MapNode {
   uint64_t total_;
 };
 
-// The rows of a group that compaction keeps, by their old addresses.
-Result<RowIdTreeMap> rows_kept(const Dataset& dataset, const op::Rewrite::Group& group) {
-  RowIdTreeMap rows;
-  for (const Fragment& old : group.old_fragments) {
-    FileFragment fragment(dataset, old);
-    RoaringBitmap kept;
-    kept.insert_range(0, TRY(fragment.physical_rows()));
-    if (auto deleted = TRY(fragment.deletions())) kept -= deleted->rows();
-    rows.insert(static_cast<uint32_t>(old.id), {std::move(kept), false});
-  }
-  return rows;
-}
-
-Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups) {
-  Compaction compaction;
-  for (auto& group : groups) {
-    compaction.kept |= TRY(rows_kept(dataset, group));
-    for (const Fragment& made : group.new_fragments)
-      compaction.written.push_back({static_cast<uint32_t>(made.id), static_cast<uint32_t>(*made.physical_rows)});
-  }
-  return compaction;
-}
-
 IndexDetails details_of(const IndexKind& kind) { return {fmt::format("/tamber.table.{}IndexDetails", kind.name), ""}; }
 
 // Of a new index over all rows.
@@ -402,8 +379,24 @@ Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
   return {};
 }
 
+Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups) {
+  Compaction compaction;
+  for (auto& group : groups) {
+    for (const Fragment& old : group.old_fragments) {
+      FileFragment fragment(dataset, old);
+      RoaringBitmap kept;
+      kept.insert_range(0, TRY(fragment.physical_rows()));
+      if (auto deleted = TRY(fragment.deletions())) kept -= deleted->rows();
+      compaction.kept.insert(static_cast<uint32_t>(old.id), {std::move(kept), false});
+    }
+    for (const Fragment& made : group.new_fragments)
+      compaction.written.push_back({static_cast<uint32_t>(made.id), static_cast<uint32_t>(*made.physical_rows)});
+  }
+  return compaction;
+}
+
 Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                           std::vector<op::Rewrite::Index>& rewritten) {
+                           const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten) {
   std::vector<Following> indexes;
   for (const IndexMetadata& record : *dataset.indices()) {
     if (!record.fragment_bitmap || record.name == kFragmentReuseIndex) continue;
@@ -417,7 +410,7 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
     if (!after.empty()) indexes.push_back({record, std::move(before), std::move(after), new_id});
   }
   if (indexes.empty()) return {};
-  RowMoves moves({TRY(compaction_of(dataset, groups))}, nullptr);
+  RowMoves moves({compaction}, nullptr);
   // They mostly wait for their files to be safe.
   auto followed = TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<bool> {
     auto result = follow(dataset, groups, moves, indexes[i]);
@@ -432,7 +425,8 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
   return {};
 }
 
-Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups) {
+Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                                        const Compaction& compaction) {
   auto before = std::ranges::find(*dataset.indices(), kFragmentReuseIndex, &IndexMetadata::name);
   bool first = before == dataset.indices()->end();
   PendingCompactions pending;
@@ -441,7 +435,11 @@ Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vecto
   version.set_dataset_version(dataset.version());
   RoaringBitmap written;
   for (auto& group : groups) {
-    *version.add_groups() = pending_group(TRY(rows_kept(dataset, group)), group.old_fragments, group.new_fragments);
+    RowIdTreeMap kept;
+    for (const Fragment& old : group.old_fragments)
+      if (auto id = static_cast<uint32_t>(old.id); const FragmentRows* rows = compaction.kept.find(id))
+        kept.insert(id, *rows);
+    *version.add_groups() = pending_group(kept, group.old_fragments, group.new_fragments);
     for (const Fragment& made : group.new_fragments) written.insert(static_cast<uint32_t>(made.id));
   }
   return write_pending(*dataset.store(), dataset.base(), pending, std::move(written), dataset.version(),

@@ -35,12 +35,16 @@ Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& 
 
 // Fails when an index that has the rows of a fragment could not follow them elsewhere.
 Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment);
+// Where the rows went that a compaction wrote anew. `dataset`: the version that it read.
+Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups);
 // Writes the indexes anew that have rows in fragments which a compaction replaces, and adds which became which. After a
-// failure, too, the caller has to remove the new ones.
+// failure, too, the caller has to remove the new ones. The version may be a later one than was compacted, and have
+// fewer rows; the groups name fragments that it has.
 Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                           std::vector<op::Rewrite::Index>& rewritten);
+                           const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten);
 
 // Instead: a record that tells indexes what became of their rows, whenever they are asked.
-Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups);
+Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                                        const Compaction& compaction);
 
 }  // namespace tamber

@@ -466,7 +466,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
     }
     FoundRows found;
     found.add(gone);
-    auto deleted = TRY(found.remove_from(dataset));
+    auto deleted = TRY(found.remove_from(dataset, files));
     update.updated_fragments = std::move(deleted.left);
     update.removed_fragment_ids = std::move(deleted.emptied);
     commit_options.affected_rows = std::move(deleted.rows);

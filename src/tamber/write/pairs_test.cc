@@ -83,6 +83,18 @@ Table rows_of(const Scanner& scanner) {
   return rows;
 }
 
+// What rows are called that keep their ids.
+std::map<int64_t, uint64_t> row_ids_of(const Dataset& dataset) {
+  Scanner scanner{.dataset = dataset, .columns = {{"id"}}};
+  scanner.with_row_id = true;
+  auto stream = scanner.stream().value();
+  std::map<int64_t, uint64_t> ids;
+  auto batches = collect(*stream).value();
+  for (auto& batch : batches)
+    for (size_t i = 0; i < batch.num_rows; ++i) ids[batch.column<int64_t>(0)[i]] = batch.column<uint64_t>(1)[i];
+  return ids;
+}
+
 // What both writes make of it together, or nothing when they changed the same row.
 std::optional<Table> joined(const Table& before, const Table& first, const Table& second, const ArrowSchema& columns) {
   auto changed = [](const Cells& old, const Cells& now) {
@@ -118,7 +130,7 @@ std::optional<Table> joined(const Table& before, const Table& first, const Table
 
 TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
   std::map<std::string, int> outcomes;
-  for (int round = 0; round < 300 && !testing::Test::HasFailure(); ++round) {
+  for (int round = 0; round < 450 && !testing::Test::HasFailure(); ++round) {
     std::mt19937 random(round + 1000 * testing::UnitTest::GetInstance()->random_seed());
     auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
     auto columns = schema({field("id", int64(), false), field("n", int64()), field("m", int64())});
@@ -131,18 +143,24 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     };
     std::vector<int64_t> ids;
     for (int64_t id = 0; id < 24; ++id) ids.push_back(id);
+    bool stable_row_ids = below(3) == 0;
     auto client = std::make_shared<MeetingStore>();
     auto make_table = [&](std::shared_ptr<StoreClient> client) {
       auto place = std::make_shared<const Dataset::Place>(
           "t", StorePath().child("t"), std::make_shared<const ObjectStore>(std::move(client), StoreOptions(), nullptr),
           std::make_shared<Session>(), Cache::disabled());
       Manifest empty = version_of({});
+      EXPECT_TRUE(empty.update_flags(stable_row_ids));
       Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
       return insert(table, *stream_of(columns, {batch(ids, 0, columns)}),
                     {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}})
           .value();
     };
     Dataset tables[2] = {make_table(client), make_table(std::make_shared<MeetingStore>())};
+    auto compact = [&]() -> std::pair<std::string, Write> {
+      CompactionOptions options{.target_rows_per_fragment = below(2) ? 12u : 24u, .defer_index_remap = below(2) == 0};
+      return {"compact", [=](const Dataset& t) -> Result<Dataset> { return TRY(compact_files(t, options)).dataset; }};
+    };
     auto write = [&](int64_t value) -> std::pair<std::string, Write> {
       int64_t k = below(4) + 1, r = below(k), next = 100 * value;
       std::string where = fmt::format("id % {} = {}", k, r);
@@ -187,11 +205,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
                                   {.mode = WriteMode::Overwrite});
                   }};
         case 13: return {"restore", [=](const Dataset& t) { return commit(t, {t.version(), op::Restore{2}}); }};
-        default: {
-          CompactionOptions options{.target_rows_per_fragment = 12, .defer_index_remap = below(2) == 0};
-          return {"compact",
-                  [=](const Dataset& t) -> Result<Dataset> { return TRY(compact_files(t, options)).dataset; }};
-        }
+        default: return compact();
       }
     };
     // Some history, with an index.
@@ -207,7 +221,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       for (Dataset& table : tables) table = make(table).value();
     }
     auto [first_name, first] = write(1);
-    auto [second_name, second] = write(2);
+    auto [second_name, second] = below(3) ? write(2) : compact();
     SCOPED_TRACE(fmt::format("round {}: {}, then {}", round, first_name, second_name));
     Table before = rows_of({tables[0]});
     // The first comes before the second begins, or just before it publishes.
@@ -227,6 +241,9 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     if (!both) {
       EXPECT_TRUE(both.error().is(kRetryableCommitConflict) || both.error().is(kCommitConflict))
           << both.error().display();
+      // A compaction carries over what others deleted.
+      bool deletes = first_name.starts_with("delete") || first_name.starts_with("update") || first_name == "merge";
+      EXPECT_FALSE(second_name == "compact" && deletes) << both.error().display();
       ++outcomes["refused"];
       continue;
     }
@@ -259,6 +276,10 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       if (!old_columns.contains(name)) columns_now.insert(name);
     EXPECT_EQ(names(now), replaces ? theirs : columns_now);
     EXPECT_EQ(seen, *expected);
+    if (stable_row_ids && second_name == "compact") {
+      auto ids_now = row_ids_of(now), ids_then = row_ids_of(*one);
+      EXPECT_EQ(ids_now, ids_then);
+    }
     for (int64_t n : {0, 1, 2, 100, 101, 102, 201, 202, 301}) {
       Scanner by_index{.dataset = now, .filter = fmt::format("n = {}", n)}, by_scan = by_index;
       by_scan.use_scalar_index = false;

@@ -96,7 +96,7 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   NewFiles files(dataset.place());
   op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
   files.add(update.new_fragments);
-  auto deleted = TRY(rows.rows().remove_from(dataset));
+  auto deleted = TRY(rows.rows().remove_from(dataset, files));
   update.updated_fragments = std::move(deleted.left);
   update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};
