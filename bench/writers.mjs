@@ -1,7 +1,7 @@
 // What writers of one table do to each other, each in a process of its own. Run by name, with the release build:
 //   node bench/writers.mjs add 40 20          40 processes add single rows for 20 s to a table on the local disk
 //   node bench/writers.mjs add 10 30 s3       the same in a bucket of the tests' S3 server
-//   node bench/writers.mjs compact            a compaction beside a process that deletes rows, and either alone
+//   node bench/writers.mjs compact 3          a compaction beside a process that deletes rows, and either alone
 import { fork } from 'node:child_process';
 import { createRequire } from 'node:module';
 
@@ -91,7 +91,7 @@ if (what === 'adding') {
     console.log(`compaction: ${seconds.toFixed(2)} s, ${metrics.fragmentsRemoved} fragments became ${metrics.fragmentsAdded}`);
     return seconds;
   };
-  for (let round = 0; round < 3; ++round) {
+  for (let round = 0; round < Number(args[0] ?? 3); ++round) {
     const quiet = await make(`quiet${round}`), busy = await make(`busy${round}`);
     await compact(quiet);
     const alone = start('deleting', quiet, 5);

@@ -56,15 +56,20 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     }
     if (location.version > known.version()) newer.push_back(location);
   }
-  return load_all(
-      newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), [&](size_t i) -> Result<Published> {
-        auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
-        if (!transaction &&
-            (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
-          return unknown_change(newer[i].version, transaction.error());
-        auto made_it = TRY(std::move(transaction));
-        return Published{newer[i], std::move(made_it)};
-      });
+  auto load = [&](size_t i) -> Result<Published> {
+    auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
+    if (!transaction &&
+        (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
+      return unknown_change(newer[i].version, transaction.error());
+    auto made_it = TRY(std::move(transaction));
+    return Published{newer[i], std::move(made_it)};
+  };
+  if (known.store()->traits().remote)
+    return load_all(newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), load);
+  // Small files that were just written: to wake a thread takes longer.
+  std::vector<Published> published;
+  for (size_t i = 0; i < newer.size(); ++i) published.push_back(TRY(load(i)));
+  return published;
 }
 
 // Whether a table was dropped before its next version was published: then files are gone that this one has. Those that

@@ -279,6 +279,18 @@ TEST(NewFiles, StayWhenAnExceptionHidesWhatBecameOfThem) {
   EXPECT_EQ(read(table, {{"id"}}), R"([{"id":0},{"id":1},{"id":2},{"id":3},{"id":4},{"id":5}])");
 }
 
+TEST(NewFiles, GoWithAWriteThatCameTooLate) {
+  Dataset table = make_table();
+  ASSERT_TRUE(delete_rows(table, "id = 1"));
+  EXPECT_TRUE(delete_rows(table, "id = 1").error().is(kRetryableCommitConflict));
+  Dataset joined = delete_rows(table, "id = 2").value();  // in a file that has both
+  auto count = [&](std::string_view folder) {
+    return joined.store()->read_directory(joined.base().child(folder))->size();
+  };
+  EXPECT_EQ(count("_deletions"), 2u);
+  EXPECT_EQ(count("_transactions"), joined.version());
+}
+
 // A program that gives up at some batch computes what is left when it comes again, unless the table has changed.
 TEST(Columns, GoOnWhereTheirProgramStopped) {
   struct Memory final : ColumnCheckpoint {
