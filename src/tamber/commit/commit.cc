@@ -64,8 +64,15 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     auto made_it = TRY(std::move(transaction));
     return Published{newer[i], std::move(made_it)};
   };
-  if (known.store()->traits().remote)
-    return load_all(newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), load);
+  if (known.store()->traits().remote) {
+    // The newest version travels at the same time, and waits in the cache. With one round trip more, who has lost a
+    // number would be too late for the next one, too, each time that the same writer wins.
+    std::optional<Task<Dataset>> newest;
+    if (!newer.empty()) newest.emplace(jobs(), [&] { return Dataset::load(known.place(), newer.back()); });
+    auto published = load_all(newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), load);
+    if (newest) (void)newest->wait();
+    return published;
+  }
   // Small files that were just written: to wake a thread takes longer.
   std::vector<Published> published;
   for (size_t i = 0; i < newer.size(); ++i) published.push_back(TRY(load(i)));

@@ -328,7 +328,15 @@ TEST_F(Processes, RowsDeletedBesideACompactionStayDeletedAndNoOthers) {
     for (int round = 0; round < 4 && !HasFailure(); ++round) {
       table = add(table, random.rows(10));
       Dataset before = table;
+      auto count = [&] {
+        std::error_code none;
+        auto size = std::filesystem::file_size(folder + "/log", none);
+        return none ? 0 : size;
+      };
+      uint64_t earlier = count();
       pid_t deleting = start("DeleteOneByOne", folder, "");
+      for (int wait = 0; count() == earlier && wait < 6000; ++wait)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
       pid_t broken_off = start("Compact", folder, "");
       std::this_thread::sleep_for(std::chrono::milliseconds(random_below(400)));
       kill(broken_off, SIGKILL);
@@ -338,13 +346,13 @@ TEST_F(Processes, RowsDeletedBesideACompactionStayDeletedAndNoOthers) {
       (void)join(deleting);
 
       table = table.latest().value();
-      uint64_t deleted = std::filesystem::file_size(folder + "/log");
+      uint64_t deleted = count();
       // The one that it was at may be gone, too.
       if (Scanner{.dataset = table, .filter = fmt::format("id = {}", deleted * 37 % kRows)}.count().value() == 0)
         ++deleted;
       Scanner left{.dataset = before, .filter = "NOT " + deleted_ids(deleted), .with_row_id = stable_row_ids};
       EXPECT_EQ(answers(table)["rows"], lines(left.stream()));
-      EXPECT_GT(deleted, 0u);
+      EXPECT_GT(deleted, earlier);
     }
   }
 }
