@@ -75,13 +75,10 @@ Result<> FolderLock::sync() const {
 std::optional<Descriptor> take_turn(const StorePath& path, Clock::time_point last) {
   auto folder = open_folder(path);
   if (!folder) return std::nullopt;
-  for (const auto begun = Clock::now();;) {
+  for (const auto time = (last - Clock::now()) / 16;;) {
     if (::flock(folder->get(), LOCK_EX | LOCK_NB) == 0) return *std::move(folder);
     bool busy = errno == EWOULDBLOCK || errno == EINTR;
-    auto now = Clock::now();
-    if (!busy || now >= last) return std::nullopt;
-    bool is_old = now - begun > std::chrono::milliseconds(100);
-    if (!pause(std::chrono::microseconds(is_old ? 700 : 1500))) return std::nullopt;
+    if (!busy || Clock::now() >= last || !pause(time)) return std::nullopt;
   }
 }
 

@@ -455,17 +455,19 @@ class Commit {
 };
 
 Result<Dataset> Commit::attempt() {
-  // What others did so far is looked at before the own turn, and only the last of it then. After a long time that may
-  // be thousands of versions.
+  // What others did is looked at while this waits for its turn, and only the last of it then. After a long time that
+  // may be thousands of versions.
   WriterTurn turn(newest_);
-  for (bool near : {false, true}) {
-    if (near) turn.come_near();
-    auto held = newest_.store()->traits().remote ? nullptr : newest_.place()->versions.hold();
-    if (!held || !*held) continue;
+  for (bool near = false; !newest_.store()->traits().remote;) {
+    auto held = newest_.place()->versions.hold();
+    if (!held || !*held) break;
     if (auto done = TRY(look())) return *std::move(done);
     // It stays as it is unless deletions have to be joined.
     if (near && transaction_file_.empty() && rebase_.deletions_to_join.empty() && !options_.moved_rows)
       transaction_file_ = TRY(write_transaction(*newest_.store(), newest_.base(), rebase_.transaction));
+    if (near) break;
+    held->reset();
+    near = turn.come_near();
   }
   turn.begin();
   // From here on, a table that takes the place of this one is out of reach.

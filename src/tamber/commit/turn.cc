@@ -10,28 +10,33 @@ thread_local const Dataset::Place* writing_to = nullptr;
 WriterTurn::WriterTurn(const Dataset& table) : table_(table.place().get()) {
   const StoreTraits& traits = table.store()->traits();
   if (traits.remote || traits.lists_in_order || writing_to) table_ = nullptr;
+  if (table_) changed_ = last_change(table_->base.child("_versions"));
+}
+
+bool WriterTurn::stands_still() {
+  auto now = Clock::now();
+  if (now - looked_ < std::chrono::seconds(1)) return false;
+  looked_ = now;
+  auto before = std::exchange(changed_, last_change(table_->base.child("_versions")));
+  return changed_ == before || now - begun_waiting_ > std::chrono::seconds(5);
 }
 
 // The folders that are locked are there whenever a table has rows, and nobody else locks them.
-std::optional<Descriptor> WriterTurn::wait_for(std::string_view folder) const {
-  using Clock = std::chrono::steady_clock;
-  StorePath versions = table_->base.child("_versions");
-  for (;;) {
-    auto changed = last_change(versions);
-    auto last = Clock::now() + std::chrono::seconds(1);
-    auto turn = take_turn(table_->base.child(folder), last);
-    if (turn || Clock::now() < last) return turn;
-    if (changed == last_change(versions) || last > begun_waiting_ + std::chrono::seconds(5)) return std::nullopt;
-  }
-}
 
-void WriterTurn::come_near() {
-  if (table_) next_ = wait_for("data");
+bool WriterTurn::come_near() {
+  if (!table_) return true;
+  auto last = Clock::now() + std::chrono::milliseconds(20);
+  next_ = take_turn(table_->base.child("data"), last);
+  return next_ || Clock::now() < last || stands_still();
 }
 
 void WriterTurn::begin() {
   if (!table_) return;
-  turn_ = wait_for("_transactions");
+  for (bool waits = true; waits;) {
+    auto last = Clock::now() + std::chrono::milliseconds(4);
+    turn_ = take_turn(table_->base.child("_transactions"), last);
+    waits = !turn_ && Clock::now() >= last && !stands_still();
+  }
   next_.reset();
   writing_to = table_;
   begun_ = true;

@@ -16,16 +16,19 @@ class WriterTurn {
   ~WriterTurn() { end(); }
   WriterTurn(const WriterTurn&) = delete;
 
-  // Waits until only one is before this write: time to prepare what may be prepared.
-  void come_near();
+  // Waits some ms for only one to be before this write. When it returns false, there is time to look what others did.
+  bool come_near();
   void begin();
   void end();
 
  private:
-  std::optional<Descriptor> wait_for(std::string_view folder) const;
+  using Clock = std::chrono::steady_clock;
+  bool stands_still();  // whether there is no point in waiting any longer
 
   const Dataset::Place* table_;  // null when there is nothing to wait for
-  const std::chrono::steady_clock::time_point begun_waiting_ = std::chrono::steady_clock::now();
+  const Clock::time_point begun_waiting_ = Clock::now();
+  Clock::time_point looked_ = begun_waiting_;
+  std::optional<int64_t> changed_;  // the folder of versions, then
   std::optional<Descriptor> next_, turn_;
   bool begun_ = false;
 };
