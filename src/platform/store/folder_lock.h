@@ -31,8 +31,8 @@ class FolderLock {
 };
 
 // Has a local folder for itself, apart from FolderLocks, as long as this is kept. For courtesy alone: nothing when
-// others don't let go of it until `last`, and at once where there is no such folder or no such lock. Asks sixteen times,
-// so those who wait get it in no certain order.
+// others don't let go of it until `last`, and at once where there is no such folder or no such lock. Asks sixteen
+// times, so those who wait get it in no certain order.
 std::optional<Descriptor> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
 
 // When a name last came into a local folder or left it, in nanoseconds as its file system counts. Nothing when the
