@@ -3,9 +3,9 @@ import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'no
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, tamber } from './support.mjs';
+import { directory, ipc, items, scaled, tamber } from './support.mjs';
 
-const rows = 1_000_000;
+const rows = scaled(1_000_000);
 const bytes = ipc(items(rows, 128));
 const database = await tamber.databaseNew(directory, []);
 
@@ -62,7 +62,7 @@ await longestWait('while they are read', () => tamber.tableSearch.call(table, { 
 const one = ipc(items(1, 128));
 const young = await tamber.tableCreate.call(database, 'young', one, 'create');
 const old = await tamber.tableCreate.call(database, 'old', one, 'create');
-for (let i = 0; i < 1000; ++i) await tamber.tableAdd.call(old, one, 'append');
+for (let i = 0; i < scaled(1000); ++i) await tamber.tableAdd.call(old, one, 'append');
 await comparePairs('One row more', {
   'after 1,000 versions': () => tamber.tableAdd.call(old, one, 'append'),
   'after few': () => tamber.tableAdd.call(young, one, 'append'),

@@ -1,5 +1,5 @@
 // What many small queries leave behind.
-import { ipc, items, tamber } from './support.mjs';
+import { ipc, items, scaled, tamber } from './support.mjs';
 
 const database = await tamber.databaseNew('memory:///', []);
 const table = await tamber.tableCreate.call(database, 'items', ipc(items(100, 8)), 'create');
@@ -10,8 +10,8 @@ const run = async (count) => {
   global.gc?.();
   return process.memoryUsage().rss / 2 ** 20;
 };
-const before = await run(20_000);
+const before = await run(scaled(20_000));
 const begin = performance.now();
-const after = await run(100_000);
-console.log(`100,000 queries at ${(100_000 / (performance.now() - begin)).toFixed(1)} per ms`);
+const queries = scaled(100_000), after = await run(queries);
+console.log(`${queries} queries at ${(queries / (performance.now() - begin)).toFixed(1)} per ms`);
 console.log(`  memory before ${before.toFixed(0)} MiB, after ${after.toFixed(0)} MiB`);

@@ -3,7 +3,7 @@ import { Worker, isMainThread, parentPort } from 'node:worker_threads';
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { comparePairs } from './pairs.mjs';
-import { ipc, items, tamber } from './support.mjs';
+import { ipc, items, scaled, tamber } from './support.mjs';
 
 const require = createRequire(import.meta.url);
 
@@ -24,7 +24,7 @@ if (!isMainThread) {
   const tell = (delay) => (server.postMessage({ delay }), next());
 
   const connect = () => tamber.databaseNew('s3://bucket/bench', options);
-  const rows = 131_072;  // 64 MiB of vectors
+  const rows = scaled(131_072);  // 64 MiB of vectors
   const database = await connect();
   const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, 128)), 'create');
   const one = ipc(items(1, 128));

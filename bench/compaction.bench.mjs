@@ -2,9 +2,9 @@
 import { closeSync, cpSync, fsyncSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, tamber } from './support.mjs';
+import { directory, ipc, items, scaled, tamber } from './support.mjs';
 
-const rows = 500_000, adds = 50;
+const rows = scaled(500_000), adds = 50;
 const small = ipc(items(rows / adds, 128));
 const given = path.join(directory, 'given'), folder = path.join(directory, 'new');
 const table = await tamber.tableCreate.call(await tamber.databaseNew(given, []), 'items', small, 'create');
@@ -41,7 +41,7 @@ const database = await tamber.databaseNew(path.join(directory, 'adds'), []);
 const one = ipc(items(20, 16)), all = ipc(items(20_000, 16));
 const fresh = await tamber.tableCreate.call(database, 'fresh', all, 'create');
 const many = await tamber.tableCreate.call(database, 'many', one, 'create');
-for (let i = 1; i < 1000; ++i) await tamber.tableAdd.call(many, one, 'append');
+for (let i = 1; i < scaled(1000); ++i) await tamber.tableAdd.call(many, one, 'append');
 const read = (table) => () => tamber.tableSearch.call(table, { _prefilter: true }, false);
 await comparePairs('Reading 20,000 rows of 1,000 adds', { 'as they are': read(many), 'of one add': read(fresh) });
 const { metrics } = await tamber.tableCompactFiles.call(many, {});

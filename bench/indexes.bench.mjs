@@ -3,9 +3,9 @@ import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, tamber } from './support.mjs';
+import { directory, ipc, scaled, tamber } from './support.mjs';
 
-const rows = 10_000_000;
+const rows = scaled(10_000_000), few = rows / 1000;
 const database = await tamber.databaseNew(directory, []);
 // Each key once, in no order; and the same keys without an index.
 const key = new Int32Array(rows).map((_, i) => (i * 7919 + 13) % rows);
@@ -38,18 +38,18 @@ const search = (filter) => tamber.tableSearch.call(table, { _prefilter: true, _f
 // The mean of some calls, each with other keys.
 const mean = (calls, run) => async () => {
   const begin = performance.now();
-  for (let i = 0; i < calls; ++i) await run((i * 104_729) % (rows - 10_000));
+  for (let i = 0; i < calls; ++i) await run((i * 104_729) % (rows - few));
   return (performance.now() - begin) / calls;
 };
 for (const [title, calls, filter] of [
   ['100 times one row by its key', 100, (at) => `key = ${at}`],
   ['1,000 keys in one list', 5, (at) => `key IN (${Array.from({ length: 1000 }, (_, i) => (at + i * 9973) % rows).join(', ')})`],
-  ['A range of 0.1 %', 10, (at) => `key >= ${at} AND key < ${at + 10_000}`],
+  ['A range of 0.1 %', 10, (at) => `key >= ${at} AND key < ${at + few}`],
 ]) {
   const theirs = mean(calls, (at) => duckdb.run(`SELECT * FROM rows WHERE ${filter(at)}`));
   await comparePairs(`${title}, each`, { tableSearch: mean(calls, (at) => search(filter(at))), DuckDB: theirs });
 }
 await comparePairs('Half of the rows', {
-  'with an index': () => search('key < 5000000'),
-  'without one': () => search('plain < 5000000'),
+  'with an index': () => search(`key < ${rows / 2}`),
+  'without one': () => search(`plain < ${rows / 2}`),
 });

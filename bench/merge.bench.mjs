@@ -3,9 +3,9 @@ import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, tamber } from './support.mjs';
+import { directory, ipc, items, scaled, tamber } from './support.mjs';
 
-const rows = 1_000_000, changed = 100_000, dimension = 128;
+const rows = scaled(1_000_000), changed = rows / 10, dimension = 128;
 const database = await tamber.databaseNew(directory, []);
 const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, dimension)), 'create');
 
@@ -40,7 +40,7 @@ await comparePairs(`${changed} rows, half of them new, into ${rows} with a ${dim
 if (await tamber.tableCountRows.call(table) !== ours + changed / 2) throw new Error('rows were lost or doubled');
 
 // Few rows into many, through an index on the key.
-const many = 10_000_000, few = 100;
+const many = scaled(10_000_000), few = 100;
 const numbers = (length, value) => arrow.makeVector(new Int32Array(length).map((_, i) => value(i)));
 const indexed = await tamber.tableCreate.call(database, 'indexed',
   ipc(new arrow.Table({ id: numbers(many, (i) => i), value: numbers(many, (i) => i) })), 'create');

@@ -1,5 +1,7 @@
 // Measures pairs: ours beside a limit of the machine or a peer, in turns, so that both meet the same weather.
 
+import { brief } from './support.mjs';
+
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 // Runs each of `ways` ({name: async () => …}) `rounds` times in turns after one warm-up, and prints the median times and
@@ -7,7 +9,7 @@ const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.le
 export async function comparePairs(title, ways, { rounds = 7 } = {}) {
   const names = Object.keys(ways);
   const times = Object.fromEntries(names.map((name) => [name, []]));
-  for (let round = -1; round < rounds; ++round) {
+  for (let round = brief ? rounds - 1 : -1; round < rounds; ++round) {
     for (const name of names) {
       const begin = performance.now();
       const measured = await ways[name]();

@@ -4,9 +4,9 @@ import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, tamber } from './support.mjs';
+import { directory, ipc, scaled, tamber } from './support.mjs';
 
-const parts = 10, rows = 1_000_000;
+const parts = 10, rows = scaled(1_000_000);
 const database = await tamber.databaseNew(directory, []);
 const file = path.join(directory, 'rows.duckdb');
 let instance = await DuckDBInstance.create(file);

@@ -6,6 +6,10 @@ import * as arrow from 'apache-arrow';
 
 export { arrow };
 export const tamber = createRequire(import.meta.url)('..');
+// With BENCH_BRIEF=1 a benchmark only shows that it works: a thousandth of the rows, one round.
+export const brief = process.env.BENCH_BRIEF === '1';
+export const scaled = (count) => (brief ? Math.ceil(count / 1000) : count);
+
 export const ipc = (table) => Buffer.from(arrow.tableToIPC(table, 'file'));
 
 // Beside the build, not in a temporary directory that may be memory.

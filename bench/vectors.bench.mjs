@@ -2,9 +2,9 @@
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, tamber } from './support.mjs';
+import { directory, ipc, items, scaled, tamber } from './support.mjs';
 
-const rows = 1_000_000, dimension = 128;
+const rows = scaled(1_000_000), dimension = 128;
 const table = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'items', ipc(items(rows, dimension)), 'create');
 
 const search = (query) => {

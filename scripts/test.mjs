@@ -1,5 +1,5 @@
 // Runs all tests: the C++ executables of the check build, several at a time, then the JavaScript tests against the
-// release addon. Prints failures in full and ends with one line, "N passed, N failed".
+// release addon, then each benchmark briefly. Prints failures in full and ends with one line, "N passed, N failed".
 import { spawn } from 'node:child_process';
 import { readFileSync, readdirSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
@@ -46,6 +46,16 @@ async function runScripts() {
   else console.log(`JavaScript: FAILED\n${output}`);
 }
 
+// Each for a moment, so that nobody finds them broken on the day they are needed.
+async function runBenchmarks() {
+  const env = { ...process.env, BENCH_BRIEF: '1' };
+  const { code, output } = await run(process.execPath, [path.join('bench', 'run.mjs')], { env, timeout: limit });
+  const count = output.match(/^## /gm)?.length ?? 0;
+  passed += code === 0 ? count : 0;
+  failed += code === 0 ? 0 : 1;
+  console.log(code === 0 ? `Benchmarks: ${count} run` : `Benchmarks: FAILED\n${output}`);
+}
+
 const waiting = readFileSync(path.join(tree, 'tests.txt'), 'utf8').split('\n').filter(Boolean);
 await Promise.all(
   Array.from({ length: Math.min(4, availableParallelism()) }, async () => {
@@ -53,5 +63,6 @@ await Promise.all(
   }),
 );
 await runScripts();
+await runBenchmarks();
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed || !passed ? 1 : 0);

@@ -137,6 +137,17 @@ test('a column takes more values than its keys can count', async (t) => {
   await check();
 });
 
+// Large buffers are copied by several threads.
+test('many megabytes arrive whole', async (t) => {
+  const values = new Int32Array(3_000_000).map((_, i) => i * 7);
+  const table = await createTable(await connect(t), 't', new arrow.Table({ a: arrow.makeVector(values) }));
+  const found = arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, false));
+  let next = 0;
+  for (const chunk of found.getChild('a').data)
+    for (const value of chunk.values) if (value !== values[next++]) assert.fail(`row ${next - 1} is ${value}`);
+  assert.equal(next, values.length);
+});
+
 // They take no bytes, so a small file could bring billions of them.
 test('rows without columns are refused, no rows are not', async (t) => {
   const database = await connect(t);

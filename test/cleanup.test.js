@@ -4,6 +4,7 @@ const assert = require('node:assert/strict');
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
+const { setTimeout } = require('node:timers/promises');
 const { startReferee, startS3 } = require('./servers.js');
 const { addRows, createTable, search, tamber, temporaryDirectory } = require('./support');
 
@@ -21,6 +22,8 @@ test('old versions go when they are told to, and take their files along', async 
   // Two weeks, unless there is a number.
   for (const args of [[], ['0'], [null, 1, 1], [60]])
     assert.deepEqual(await cleanUp(table, ...args), { bytesRemoved: 0, oldVersions: 0 });
+  await setTimeout(1200);
+  assert.deepEqual(await cleanUp(table, 1), { bytesRemoved: 0, oldVersions: 0 }, 'minutes, not seconds');
   const result = await tamber.tableCleanupOldVersions.call(table, 0);
   assert.deepEqual(Object.keys(result), ['metrics', 'newTable']);
   assert.deepEqual(Object.keys(result.metrics), ['bytesRemoved', 'oldVersions']);

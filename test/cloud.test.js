@@ -85,6 +85,15 @@ for (const name of ['s3', 'az', 's3+ddb']) {
   });
 }
 
+test('a new table whose first answer is lost is there, and not somebody else\'s', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  let lost = 0;
+  proxy.plan = ({ method, url }) => (method === 'PUT' && url.includes('_versions/1') && !lost++ ? 'lose' : undefined);
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', [{ a: 1 }]);
+  assert.ok(lost > 1, 'the request is repeated');
+  assert.deepStrictEqual(await search(table), [{ a: 1 }]);
+});
+
 // Long work is answered with yes before it is done.
 test('an upload whose end fails is ended again', async (t) => {
   const { proxy, options, uri } = await startS3(t);

@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "platform/base/bench.h"
 #include "platform/runtime/task.h"
 #include "platform/store/file.h"
 #include "tamber-file/reader.h"
@@ -14,7 +15,8 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kRows = 1'000'000, kBatch = 100'000, kDimension = 128;
+constexpr size_t kDimension = 128;
+const size_t kRows = scaled(1'000'000), kBatch = kRows / 10;
 
 const std::vector<RecordBatch>& batches() {
   static const auto made = [] {

@@ -1,55 +1,35 @@
 // A store for tests: objects in memory behind requests, with places to look in and to break things.
 #pragma once
 
-#include <functional>
-#include <mutex>
 #include <vector>
 
-#include "platform/store/client.h"
+#include "platform/store/testing.h"
 
 namespace tamber {
 
-class TestStore final : public StoreClient {
+class TestStore final : public ForwardingStore {
  public:
-  StoreTraits shape;
   std::function<Result<>(ByteRange)> on_read;                    // whether a read succeeds
   std::function<void(const StorePath&, ByteRange)> before_read;  // may wait
   int list_failures = 0;                                         // listings that end behind their first object
   std::optional<size_t> failing_part;
   std::vector<size_t> part_sizes;  // by number
 
-  Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
-  StoreTraits traits() const override { return shape; }
-  Result<Buffer> get(const StorePath& path) override { return memory_->get(path); }
   Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
     ByteRange range{offset, offset + into.size()};
     if (before_read) before_read(path, range);
     if (on_read) TRY(on_read(range));
-    return memory_->read(path, offset, into);
-  }
-  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists = IfExists::Replace) override {
-    return memory_->put(path, bytes, if_exists);
+    return ForwardingStore::read(path, offset, into);
   }
   Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override {
-    return std::make_unique<Parts>(*this, TRY(memory_->start_upload(path)));
+    return std::make_unique<Parts>(*this, TRY(ForwardingStore::start_upload(path)));
   }
-  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    return memory_->copy(from, to, if_exists);
-  }
-  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    return memory_->rename(from, to, if_exists);
-  }
-  Result<> remove(const StorePath& path) override { return memory_->remove(path); }
-  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
     if (!shape.lists_in_order) after = {};
-    if (list_failures == 0) return memory_->list(directory, after, visit);
+    if (list_failures == 0) return ForwardingStore::list(directory, after, visit);
     --list_failures;
-    TRY(memory_->list(directory, after, [&](const ObjectInfo& object) { return visit(object), false; }));
+    TRY(ForwardingStore::list(directory, after, [&](const ObjectInfo& object) { return visit(object), false; }));
     return fail(kStoreBusy, directory.text(), "the listing broke off");
-  }
-  Result<DirectoryNames> list_directory(const StorePath& directory) override {
-    return memory_->list_directory(directory);
   }
 
  private:
@@ -74,7 +54,6 @@ class TestStore final : public StoreClient {
   };
 
   std::mutex mutex_;
-  std::shared_ptr<StoreClient> memory_ = make_memory_store();
 };
 
 }  // namespace tamber

@@ -24,6 +24,8 @@ struct IndexMetadata {
   std::optional<RoaringBitmap> fragment_bitmap = {};  // the fragments it covers, where recorded
   std::optional<IndexDetails> details = {};
   int32_t index_version = 0;
+
+  bool operator==(const IndexMetadata&) const = default;
 };
 
 // The record about compactions whose indexes have yet to follow. It covers no field.

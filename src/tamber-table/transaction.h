@@ -13,11 +13,13 @@
 
 namespace tamber {
 
-// One kind of change each. New fragments carry the id 0 and are numbered when the version is built.
+// One kind of change each. New fragments carry the id 0 and are numbered when the version is built. Equal ones share
+// their schema.
 namespace op {
 
 struct Append {
   std::vector<Fragment> fragments;
+  bool operator==(const Append&) const = default;
 };
 
 // Rows were deleted: some fragments have new deletion files, others are gone.
@@ -25,6 +27,7 @@ struct Delete {
   std::vector<Fragment> updated_fragments;
   std::vector<uint64_t> deleted_fragment_ids;
   std::string predicate;
+  bool operator==(const Delete&) const = default;
 };
 
 // New contents and a new schema. Also how a table begins.
@@ -32,47 +35,57 @@ struct Overwrite {
   std::vector<Fragment> fragments;
   SchemaPtr schema;
   std::optional<Metadata> config_upserts = {};
+  bool operator==(const Overwrite&) const = default;
 };
 
 struct CreateIndex {
   std::vector<IndexMetadata> new_indices;
   std::vector<IndexMetadata> removed_indices = {};
+  bool operator==(const CreateIndex&) const = default;
 };
 
 // The same rows in other fragments.
 struct Rewrite {
   struct Group {
     std::vector<Fragment> old_fragments, new_fragments;
+    bool operator==(const Group&) const = default;
   };
   struct Index {
     Uuid old_id, new_id;
+    bool operator==(const Index&) const = default;
   };
   std::vector<Group> groups;
   std::vector<Index> rewritten_indices = {};
   std::optional<IndexMetadata> frag_reuse_index = {};
+  bool operator==(const Rewrite&) const = default;
 };
 
 struct DataReplacement {
   struct Replacement {
     uint64_t fragment_id;
     DataFile new_file;
+    bool operator==(const Replacement&) const = default;
   };
   std::vector<Replacement> replacements;
+  bool operator==(const DataReplacement&) const = default;
 };
 
 // Other columns for the same rows: every fragment as it shall be.
 struct Merge {
   std::vector<Fragment> fragments;
   SchemaPtr schema;
+  bool operator==(const Merge&) const = default;
 };
 
 // An old version becomes the newest one.
 struct Restore {
   uint64_t version;
+  bool operator==(const Restore&) const = default;
 };
 
 struct ReserveFragments {
   uint32_t num_fragments;
+  bool operator==(const ReserveFragments&) const = default;
 };
 
 // Rows were replaced: the old ones deleted in updated and removed fragments, the new ones in new fragments; or columns
@@ -82,11 +95,13 @@ struct Update {
   std::vector<Fragment> updated_fragments;
   std::vector<Fragment> new_fragments;
   std::vector<uint32_t> fields_modified = {};
+  bool operator==(const Update&) const = default;
 };
 
 // Fewer columns, other names: nothing but the schema.
 struct Project {
   SchemaPtr schema;
+  bool operator==(const Project&) const = default;
 };
 
 struct UpdateConfig {
@@ -94,6 +109,7 @@ struct UpdateConfig {
   std::optional<std::vector<std::string>> deletes = {};
   std::optional<Metadata> schema_metadata = {};
   std::optional<std::map<uint32_t, Metadata>> field_metadata = {};
+  bool operator==(const UpdateConfig&) const = default;
 };
 
 }  // namespace op

@@ -60,7 +60,16 @@ TEST(Transaction, EveryOperationReadsBackAsItWas) {
     Buffer bytes = encode_transaction(transaction).value();
     auto read = decode_transaction(bytes);
     ASSERT_TRUE(read) << read.error().display();
-    EXPECT_EQ(read->operation.index(), operation.index());
+    std::visit(
+        [&](auto& now) {
+          auto& before = std::get<std::remove_cvref_t<decltype(now)>>(operation);
+          if constexpr (requires { now.schema; }) {
+            ASSERT_EQ(now.schema->display(), before.schema->display());
+            now.schema = before.schema;
+          }
+          EXPECT_TRUE(now == before);
+        },
+        read->operation);
     EXPECT_EQ(read->uuid, transaction.uuid);
     EXPECT_EQ(read->tag, "tag");
     EXPECT_EQ(read->read_version, 5u);

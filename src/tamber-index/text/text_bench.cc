@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "platform/base/bench.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/filter.h"
 #include "tamber-index/text/inverted.h"
@@ -13,7 +14,7 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kTexts = 1'000'000;
+const size_t kTexts = scaled(1'000'000);
 
 const std::vector<std::string>& texts() {
   static const auto* const made = [] {

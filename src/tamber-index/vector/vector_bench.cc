@@ -15,6 +15,7 @@
 #include <ranges>
 #include <set>
 
+#include "platform/base/bench.h"
 #include "platform/engine/batches.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/pool.h"
@@ -29,8 +30,8 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kRows = 1'000'000, kDimension = 128, kHeaps = 2000, kQueries = 400, kPartitions = 1000, kNearest = 10;
-constexpr size_t kProbes = 20, kLinked = kRows / 5, kEffort = 50;
+constexpr size_t kDimension = 128, kHeaps = 2000, kQueries = 400, kNearest = 10, kProbes = 20, kEffort = 50;
+const size_t kRows = scaled(1'000'000), kPartitions = kRows / 1000, kLinked = kRows / 5;
 
 // Vectors in heaps of different width: some are near to many others, some to few.
 std::vector<float> heaps(size_t count, uint32_t seed) {
@@ -64,7 +65,7 @@ const std::vector<float>& queries() {
 }
 
 // Positions of the nearest of the first `count` rows, for each query.
-template <size_t kCount>
+template <const size_t& kCount>
 const std::vector<uint64_t>& expected() {
   static const auto made = [] {
     std::vector<uint64_t> nearest(kQueries * kNearest);
@@ -96,7 +97,7 @@ const std::vector<uint64_t>& expected() {
 }
 
 // Asks one query after the other and counts what is found.
-template <size_t kCount>
+template <const size_t& kCount>
 void run(benchmark::State& state, const auto& search) {
   const auto& nearest = expected<kCount>();
   size_t at = state.thread_index() * 100, asked = 0, right = 0;

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "platform/base/bench.h"
 #include "tamber/commit/cleanup.h"
 #include "tamber/commit/commit.h"
 
@@ -71,11 +72,11 @@ void commit_after_many(benchmark::State& state) {
   for (auto _ : state) table.dataset = commit(*table.dataset, {table.dataset->version(), op::UpdateConfig{}}).value();
 }
 
-BENCHMARK(commit_after_many)->Arg(10)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(count_old_versions)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(list_names)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(look_at_all_versions)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(read_all_versions)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(commit_after_many)->Arg(10)->Arg(scaled(100'000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(count_old_versions)->Arg(scaled(5000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(list_names)->Arg(scaled(5000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(look_at_all_versions)->Arg(scaled(2000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(read_all_versions)->Arg(scaled(2000))->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace tamber

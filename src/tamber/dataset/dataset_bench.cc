@@ -4,7 +4,9 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <fstream>
 
+#include "platform/base/bench.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/write/data_file.h"
@@ -15,7 +17,8 @@ namespace {
 // A table of many fragments, as a long life of small writes leaves them.
 struct Table {
   explicit Table(int64_t fragments) {
-    std::filesystem::create_directories(folder);
+    std::filesystem::create_directories(folder + "/data");
+    std::ofstream(folder + "/data/" + kFile);  // a commit looks whether its files are there
     Schema schema =
         Schema::from_arrow(*platform::schema({field("id", int64()), field("text", utf8()), field("number", float64())}))
             .value();
@@ -25,9 +28,11 @@ struct Table {
   }
   ~Table() { std::filesystem::remove_all(folder); }
 
+  // All fragments name one file, which nobody reads.
+  static constexpr const char* kFile = "01234567-89ab-cdef-0123-456789abcdef.tamber";
   static Fragment new_fragment() {
     Fragment fragment{.physical_rows = 1000};
-    fragment.files.push_back({.path = make_uuid_text() + ".tamber",
+    fragment.files.push_back({.path = kFile,
                               .fields = {0, 1, 2},
                               .column_indices = {0, 1, 2},
                               .version = {2, 0},
@@ -148,10 +153,10 @@ void read_data_file(benchmark::State& state) {
 BENCHMARK(read_data_file)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Every how many rows one is deleted.
 BENCHMARK(read_fragment)->Arg(0)->Arg(1000000)->Arg(100)->Arg(2)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(open_table)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(read_file)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(commit_append)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(write_files)->Arg(100)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(open_table)->Arg(100)->Arg(10000)->Arg(scaled(100'000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(read_file)->Arg(100)->Arg(10000)->Arg(scaled(100'000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(commit_append)->Arg(100)->Arg(10000)->Arg(scaled(100'000))->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(write_files)->Arg(100)->Arg(10000)->Arg(scaled(100'000))->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace tamber

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "platform/base/bench.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/task.h"
 #include "tamber-linalg/nearest.h"
@@ -15,7 +16,8 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kRows = 1'000'000, kDimension = 128;
+constexpr size_t kDimension = 128;
+const size_t kRows = scaled(1'000'000);
 
 struct Table {
   Table() {

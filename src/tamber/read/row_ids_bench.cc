@@ -8,6 +8,7 @@
 #include <random>
 
 #include "platform/arrow/compute.h"
+#include "platform/base/bench.h"
 #include "tamber-core/projection.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/insert.h"
@@ -15,7 +16,7 @@
 namespace tamber {
 namespace {
 
-constexpr uint64_t kRows = 10'000'000, kFound = 10'000;
+const uint64_t kRows = scaled(10'000'000), kFound = scaled(10'000);
 
 const Dataset& table() {
   struct Table {

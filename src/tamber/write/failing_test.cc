@@ -1,13 +1,10 @@
-// Writes whose store fails at any call. The store is that of commit_test.cc.
+// Writes whose store fails at any call.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <map>
-#include <set>
-
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
-#include "platform/base/random.h"
+#include "platform/store/testing.h"
 #include "tamber-table/testing.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
@@ -21,69 +18,6 @@
 
 namespace tamber {
 namespace {
-
-// One call that fails: before it did anything, or after, when only the answer is lost.
-struct Failure {
-  int failing = 0;  // which call from now on; 0: none
-  bool afterwards = false;
-  std::mutex mutex = {};
-
-  template <class Call>
-  auto operator()(Call call) -> decltype(call()) {
-    std::unique_lock lock(mutex);
-    bool fails = failing && --failing == 0;
-    lock.unlock();
-    if (!fails) return call();
-    if (afterwards) (void)call();
-    return fail(kPermissionDenied, "x", "not now");
-  }
-};
-
-// Objects in memory.
-class FailingStore final : public StoreClient {
- public:
-  explicit FailingStore(Failure& call) : call(call) {}
-  StoreTraits shape;
-  std::function<Result<std::string>(const StorePath& path, Result<std::string> put)> answer;  // if it is another one
-
-  StoreTraits traits() const override { return shape; }
-  Result<ObjectInfo> head(const StorePath& path) override {
-    return call([&] { return memory_->head(path); });
-  }
-  Result<Buffer> get(const StorePath& path) override {
-    return call([&] { return memory_->get(path); });
-  }
-  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
-    return call([&] { return memory_->read(path, offset, into); });
-  }
-  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
-    return call([&] {
-      auto put = memory_->put(path, bytes, if_exists);
-      return answer ? answer(path, std::move(put)) : put;
-    });
-  }
-  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
-  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    return call([&] { return memory_->copy(from, to, if_exists); });
-  }
-  Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists) override {
-    return call([&] { return memory_->rename(from, to, if_exists); });
-  }
-  Result<> remove(const StorePath& path) override {
-    return call([&] { return memory_->remove(path); });
-  }
-  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
-  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
-    return call([&] { return memory_->list(directory, after, visit); });
-  }
-  Result<DirectoryNames> list_directory(const StorePath& directory) override {
-    return call([&] { return memory_->list_directory(directory); });
-  }
-
- private:
-  Failure& call;
-  std::shared_ptr<StoreClient> memory_ = make_memory_store();
-};
 
 using Values = std::vector<std::pair<std::string, std::string>>;
 

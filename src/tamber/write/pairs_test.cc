@@ -8,7 +8,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
-#include "platform/base/random.h"
+#include "platform/store/testing.h"
 #include "tamber-table/testing.h"
 #include "tamber-table/transaction.h"
 #include "tamber/commit/commit.h"
@@ -25,40 +25,17 @@
 namespace tamber {
 namespace {
 
-// Objects in memory. Somebody may come just before a version is published.
-class MeetingStore final : public StoreClient {
+// Somebody may come just before a version is published.
+class MeetingStore final : public ForwardingStore {
  public:
   std::function<void()> meet;
   int publications = 0;  // before that
 
-  StoreTraits traits() const override { return {.at_once = 4}; }
-  Result<ObjectInfo> head(const StorePath& path) override { return memory_->head(path); }
-  Result<Buffer> get(const StorePath& path) override { return memory_->get(path); }
-  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
-    return memory_->read(path, offset, into);
-  }
+  MeetingStore() { shape = {.at_once = 4}; }
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
     if (path.parent().name() == "_versions" && meet && publications-- == 0) std::exchange(meet, nullptr)();
-    return memory_->put(path, bytes, if_exists);
+    return ForwardingStore::put(path, bytes, if_exists);
   }
-  Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) override { return memory_->start_upload(path); }
-  Result<> copy(const StorePath& from, const StorePath& to, IfExists how) override {
-    return memory_->copy(from, to, how);
-  }
-  Result<> rename(const StorePath& from, const StorePath& to, IfExists how) override {
-    return memory_->rename(from, to, how);
-  }
-  Result<> remove(const StorePath& path) override { return memory_->remove(path); }
-  Result<> remove_directory(const StorePath& path) override { return memory_->remove_directory(path); }
-  Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
-    return memory_->list(directory, after, visit);
-  }
-  Result<DirectoryNames> list_directory(const StorePath& directory) override {
-    return memory_->list_directory(directory);
-  }
-
- private:
-  std::shared_ptr<StoreClient> memory_ = make_memory_store();
 };
 
 using Values = std::vector<std::pair<std::string, std::string>>;

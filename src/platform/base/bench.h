@@ -1,0 +1,14 @@
+// How large benchmarks are. With BENCH_BRIEF=1 they only show that they work, on a hundredth of the rows.
+#pragma once
+
+#include <cstddef>
+#include <cstdlib>
+
+namespace tamber::platform {
+
+inline size_t scaled(size_t count) {
+  static const bool brief = std::getenv("BENCH_BRIEF");
+  return brief ? count / 100 : count;
+}
+
+}  // namespace tamber::platform
