@@ -1,10 +1,106 @@
-// The README knows every setting.
-const assert = require('node:assert');
-const { readFileSync } = require('node:fs');
+'use strict';
+
+// The README's programs run, and its settings, names and types are those that there are.
+
+const assert = require('node:assert/strict');
+const { spawn, spawnSync } = require('node:child_process');
+const { mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
+const ts = require('typescript');
+const tamber = require('..');
+const { startS3 } = require('./servers.js');
+const { temporaryDirectory } = require('./support.js');
 
-const read = (file) => readFileSync(path.join(__dirname, '..', file), 'utf8');
+const root = path.join(__dirname, '..');
+const read = (file) => readFileSync(path.join(root, file), 'utf8');
+const blocks = (language) => [...read('README.md').matchAll(new RegExp(`^\`\`\`${language}\n(.*?)^\`\`\``, 'gms'))].map(([, code]) => code);
+
+// All programs in one, as somebody would type them who reads from top to bottom. `cloud` is a bucket to use.
+function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
+  const [first, ...others] = blocks('js');
+  const bucket = "'s3://my-bucket/data', [";
+  const rest = others.join('');
+  assert(rest.includes(bucket));
+  return first.replace(/^main\(\);\n/m, `async function goOn() {
+  const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', []), 'notes');
+${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}
+main().then(goOn);\n`);
+}
+
+// A project of a user's own: `npm install ../tamber apache-arrow` makes these links.
+function project(t) {
+  const folder = temporaryDirectory(t);
+  mkdirSync(path.join(folder, 'node_modules', '@types'), { recursive: true });
+  symlinkSync(root, path.join(folder, 'node_modules', 'tamber'));
+  for (const name of ['apache-arrow', '@types/node'])
+    symlinkSync(path.join(root, 'node_modules', name), path.join(folder, 'node_modules', name));
+  return folder;
+}
+
+test('every program of the README runs', async (t) => {
+  const folder = project(t);
+  const cloud = await startS3(t);
+  writeFileSync(path.join(folder, 'program.js'), program(cloud));
+  const run = spawn(process.execPath, ['program.js'], { cwd: folder });
+  let output = '';
+  run.stdout.on('data', (data) => (output += data));
+  run.stderr.on('data', (data) => (output += data));
+  assert.equal(await new Promise((resolve) => run.on('close', resolve)), 0, output);
+  assert.match(output, /^Water the tomatoes 0.02/m);
+  assert.match(output, /^1 2$/m);
+  assert.match(output, /numIndexedRows: 3/);
+
+  for (const code of blocks('sh').filter((code) => !code.includes('npm'))) {
+    const { status, stderr } = spawnSync('sh', ['-e', '-c', code], { cwd: folder, encoding: 'utf8' });
+    assert.equal(status, 0, stderr);
+  }
+  const backup = await tamber.databaseNew(path.join(folder, 'backup'), []);
+  assert.equal(await tamber.tableCountRows.call(await tamber.databaseOpenTable.call(backup, 'notes')), 3);
+});
+
+test('imports by name find all functions', (t) => {
+  const folder = project(t);
+  writeFileSync(path.join(folder, 'all.mjs'), `import { ${Object.keys(tamber).join(', ')} } from 'tamber';`);
+  const { status, stderr } = spawnSync(process.execPath, ['all.mjs'], { cwd: folder, encoding: 'utf8' });
+  assert.equal(status, 0, stderr);
+});
+
+test('the types fit every program, and find mistakes', (t) => {
+  const folder = project(t);
+  // Only our own types are looked at: those of apache-arrow refuse much that works.
+  const untyped = path.join(folder, 'untyped.d.ts');
+  writeFileSync(untyped, "declare module 'apache-arrow';");
+  const compile = (files) => {
+    const options = {
+      allowJs: true, checkJs: true, noEmit: true, skipLibCheck: true, target: ts.ScriptTarget.ESNext,
+      module: ts.ModuleKind.NodeNext, moduleResolution: ts.ModuleResolutionKind.NodeNext, types: ['node'],
+      typeRoots: [path.join(root, 'node_modules', '@types')],
+    };
+    const compiled = ts.createProgram([untyped, ...files], options);
+    return ts.getPreEmitDiagnostics(compiled).map(({ file, start, messageText }) =>
+      `${file && path.basename(file.fileName)}:${file?.getLineAndCharacterOfPosition(start).line + 1} ${ts.flattenDiagnosticMessageText(messageText, '\n')}`);
+  };
+  const file = path.join(folder, 'program.js');
+  writeFileSync(file, program());
+  const examples = readdirSync(path.join(root, 'examples')).filter((name) => name.endsWith('.js'));
+  assert.deepEqual(compile([file, ...examples.map((name) => path.join(root, 'examples', name))]), []);
+
+  const declared = [...read('index.d.ts').matchAll(/^export (?:const|function) (\w+)/gm)].map(([, name]) => name);
+  assert.deepEqual(declared.toSorted(), Object.keys(tamber).toSorted());
+
+  const begin = "const tamber = require('tamber');\nasync function main() {\n  const database = await tamber.databaseNew('x', []);\n" +
+    "  const table = await tamber.databaseOpenTable.call(database, 't');\n  ";
+  for (const [code, message] of [
+    ["tamber.tableSearch.call(table, { _prefilter: true, _fitler: 'id = 1' }, false)", /'_fitler' does not exist.*'_filter'/],
+    ["tamber.tableSearch.call(table, { _prefilter: true })", /Expected 3 arguments/],
+    ["tamber.tableCountRows.call(database)", /not assignable/],
+    ["tamber.tableCompactFiles.call(table, { targetRows: 5 })", /'targetRows' does not exist/],
+  ]) {
+    writeFileSync(file, `${begin}${code};\n}`);
+    assert.match(compile([file]).join('\n'), message, code);
+  }
+});
 
 test('each setting is explained', () => {
   const settings = read('src/platform/base/settings.h').match(/TAMBER_\w+/g);
