@@ -133,7 +133,7 @@ void build_ours() {
     for (size_t i = 0; i < count; ++i) rows[i] = static_cast<uint32_t>(i * kRows / count);
     return take(*column, rows);
   };
-  VectorParams params{.partitions = kPartitions, .sub_vectors = 8};
+  VectorParams params{.partitions = static_cast<uint32_t>(kPartitions), .sub_vectors = 8};
   build_vector_index({kRows, rows_in_memory(all.schema, batches), sample}, params, folder(), {}).value();
 }
 
