@@ -168,7 +168,7 @@ size_t compute_width() {
   static const size_t width = [] {
     size_t cores = std::max(1u, std::thread::hardware_concurrency());
     size_t reserved = kReservedCores.value();
-    if (reserved >= cores && cores > 2)
+    if (reserved >= cores)
       log_warning("tamber::runtime",
                   "Number of CPUs is less than or equal to the number of IO core reservations. This is not a supported "
                   "configuration. using 1 CPU for compute intensive tasks.");

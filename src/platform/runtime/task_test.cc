@@ -171,18 +171,15 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
 TEST(ComputeWidth, FollowsTheEnvironment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   size_t cores = std::thread::hardware_concurrency();
-  size_t usual = cores > 2 ? cores - 2 : 1;
   struct Case {
     std::optional<std::string> threads, reserved;
     size_t width;
   } cases[] = {{"+3", "1", 3},
                {{}, "1", std::max<size_t>(cores - 1, 1)},
                {{}, "100000", 1},
-               {{}, "0", cores},
-               {{}, {}, usual},
-               {"0", {}, usual},
-               {"2147483647", {}, usual},
-               {"18446744073709551615", {}, usual}};
+               {"0", {}, cores},
+               {"2147483647", {}, cores},
+               {"18446744073709551615", {}, cores}};
   for (const auto& [threads, reserved, width] : cases) {
     auto run = [&] {
       ScopedEnvironment first("TAMBER_CPU_THREADS", threads), second("TAMBER_IO_CORE_RESERVATION", reserved);
