@@ -221,7 +221,7 @@ Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWr
   TRY(schema.validate());
   TRY(format.check_storable(schema));
   if (options.version == FileVersion::Legacy)
-    return FileWriter(v0::write_file(std::move(object), std::move(schema), std::move(options.batch_rows)));
+    return FileWriter(v0::write_file(std::move(object), std::move(schema), std::move(options)));
   return FileWriter(std::make_unique<FrameV2>(std::move(object), std::move(schema), format, options));
 }
 

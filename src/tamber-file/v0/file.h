@@ -14,6 +14,6 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, const Buffer& tail
 // Of a file that has statistics: them as a file of its own.
 Result<FileMetadata> read_statistics(const FileScheduler& file, const FileMetadata& metadata);
 
-std::unique_ptr<FileWriter::Frame> write_file(ObjectWriter object, Schema schema, std::vector<uint32_t> batch_rows);
+std::unique_ptr<FileWriter::Frame> write_file(ObjectWriter object, Schema schema, FileWriterOptions options);
 
 }  // namespace tamber::v0

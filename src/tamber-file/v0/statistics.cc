@@ -108,14 +108,18 @@ Result<MinMax> bounds_of(const Array& values) {
 
 }  // namespace
 
-Statistics::Statistics(const Schema& schema) { prepare(schema.fields); }
+Statistics::Statistics(const Schema& schema, const std::optional<std::vector<int32_t>>& ids) {
+  prepare(schema.fields, ids ? &*ids : nullptr);
+}
 
-void Statistics::prepare(std::span<const Field> fields) {
-  for (const Field& field : fields)
+void Statistics::prepare(std::span<const Field> fields, const std::vector<int32_t>* ids) {
+  for (const Field& field : fields) {
+    bool wanted = !ids || std::ranges::count(*ids, field.id) > 0;
     if (field.type_id() == TypeId::Struct)
-      prepare(field.children);
-    else if (has_statistics(field.type_id()))
+      prepare(field.children, wanted ? nullptr : ids);
+    else if (wanted && has_statistics(field.type_id()))
       columns_.emplace(field.id, Column{{}, ColumnAppender(field.type()), ColumnAppender(field.type())});
+  }
 }
 
 Result<> Statistics::add(std::span<const Field> fields, std::span<const ArrayPtr> columns) {

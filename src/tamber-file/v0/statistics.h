@@ -10,7 +10,8 @@ namespace tamber::v0 {
 // Gathers them batch by batch, for fields with an order and members of structs that have one.
 class Statistics {
  public:
-  explicit Statistics(const Schema& schema);
+  // Of these fields and all that is in them; of all when no ids are given.
+  explicit Statistics(const Schema& schema, const std::optional<std::vector<int32_t>>& ids = {});
 
   Result<> add(std::span<const Field> fields, std::span<const ArrayPtr> columns);
 
@@ -24,7 +25,7 @@ class Statistics {
     std::vector<int64_t> null_counts;
     platform::ColumnAppender min, max;
   };
-  void prepare(std::span<const Field> fields);
+  void prepare(std::span<const Field> fields, const std::vector<int32_t>* ids);
 
   std::map<int32_t, Column> columns_;  // by field id
 };

@@ -49,6 +49,22 @@ TEST(Statistics, BoundsAreThoseOfTheFormat) {
 }
 
 // Also where texts are cut in the middle of a character, or nothing is greater than their start.
+TEST(Statistics, OnlyOfChosenFields) {
+  auto all = schema({field("a", int32()), field("s", struct_type({field("b", int32()), field("c", int32())})),
+                     field("d", int32())});
+  Schema fields = Schema::from_arrow(*all).value();  // ids 0 to 4
+  auto columns_of = [&](std::optional<std::vector<int32_t>> ids) {
+    std::string names;
+    RecordBatch found = Statistics(fields, ids).finish().value();
+    for (const auto& column : found.schema->fields) names += column->name;
+    return names;
+  };
+  EXPECT_EQ(columns_of({}), "0234");
+  EXPECT_EQ(columns_of({{1, 4}}), "234");
+  EXPECT_EQ(columns_of({{3}}), "3");
+  EXPECT_EQ(columns_of(std::vector<int32_t>()), "");
+}
+
 TEST(Statistics, NoTextLiesOutsideItsBounds) {
   std::mt19937 random(2);
   const char* pieces[] = {"a", "\x7F", "é", "ÿ", "\uFFFF", "\U0010FFFF", "\U0010FFFF"};

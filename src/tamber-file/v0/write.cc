@@ -14,8 +14,11 @@ namespace {
 
 class FrameV0 final : public FileWriter::Frame {
  public:
-  FrameV0(ObjectWriter object, Schema schema, std::vector<uint32_t> batch_rows)
-      : Frame(std::move(object), schema), pages_(schema), statistics_(schema), batch_rows_(std::move(batch_rows)) {
+  FrameV0(ObjectWriter object, Schema schema, FileWriterOptions options)
+      : Frame(std::move(object), schema),
+        pages_(schema),
+        statistics_(schema, options.statistics_fields),
+        batch_rows_(std::move(options.batch_rows)) {
     gathered_.resize(this->schema.fields.size());
     offsets_.Add(0);
   }
@@ -117,8 +120,8 @@ class FrameV0 final : public FileWriter::Frame {
 
 }  // namespace
 
-std::unique_ptr<FileWriter::Frame> write_file(ObjectWriter object, Schema schema, std::vector<uint32_t> batch_rows) {
-  return std::make_unique<FrameV0>(std::move(object), std::move(schema), std::move(batch_rows));
+std::unique_ptr<FileWriter::Frame> write_file(ObjectWriter object, Schema schema, FileWriterOptions options) {
+  return std::make_unique<FrameV0>(std::move(object), std::move(schema), std::move(options));
 }
 
 }  // namespace tamber::v0
