@@ -117,10 +117,10 @@ RecordBatch many_rows(const ArrowSchemaPtr& columns, int first) {
     for (int item = 0; item < 40; ++item) wide += fmt::format("{}{}", item ? "," : "", i + item);
     rows += fmt::format(
         R"({}{{"id":{},"text":"the {} of {} and {}","few":"w{}","labels":[{},{}],"vector":[{}],"wide":[{}],"same":7,)"
-        R"("flag":{},"small":{},"deep":[{{"a":["x{}",null]}},null],"long":"{}","packed":{{"a":{},"b":{}}}}})",
+        R"("flag":{},"small":{},"deep":[{{"a":["x{}",null]}},null],"long":"{}","packed":{{"a":{},"b":{},"c":"{}.5"}}}})",
         rows.empty() ? "[" : ",", i, i % 13 ? "house" : "tree", i % 17, i, i % 5, i % 7, i % 3, vector, wide,
         i % 2 ? "true" : "null", i % 9 ? std::to_string(i % 100) : "null", i, std::string(i % 50 ? 3 : 300, 'y'), i,
-        -i);
+        -i, i);
   }
   return parse_batch(columns, rows + "]").value();
 }
@@ -129,13 +129,17 @@ const auto kId = field("id", int32()), kText = field("text", utf8()),
            kLabels = field("labels", list(item_field(int32()))),
            kVector = field("vector", fixed_size_list(item_field(float32()), 8));
 
+// Damage turns the name of one such type into another more easily than that of a number.
+const auto kPacked = field("packed",
+                           struct_type({field("a", int32()), field("b", int64()), field("c", decimal128(9, 1))}), true,
+                           {{"packed", "true"}});
+
 const ArrowSchemaPtr& wide_table() {
   auto deep = list(item_field(struct_type({field("a", list(item_field(utf8())))})));
   static const auto columns =
       schema({kId, kText, kLabels, kVector, field("few", utf8()), field("same", int64()), field("flag", boolean()),
               field("wide", fixed_size_list(item_field(float32()), 40)), field("small", int16()), field("deep", deep),
-              field("long", large_binary(), true, {{"tamber-encoding:blob", ""}}),
-              field("packed", struct_type({field("a", int32()), field("b", int64())}), true, {{"packed", "true"}})});
+              field("long", large_binary(), true, {{"tamber-encoding:blob", ""}}), kPacked});
   return columns;
 }
 
@@ -267,6 +271,10 @@ std::vector<Files> tables_with_blobs() {
   auto apart = field("long", large_binary(), true, {{std::string(kStorageClassKey), "blob"}});
   return {files_of(schema({kId, apart}), FileVersion::V2_0)};
 }
+std::vector<Files> tables_with_packed_structs() {
+  auto columns = schema({kId, kPacked});
+  return {files_of(columns, FileVersion::V2_0), files_of(columns, FileVersion::V2_1)};
+}
 template <FileVersion version>
 std::vector<Files> wide_tables() {
   return {files_of(wide_table(), version)};
@@ -311,6 +319,7 @@ const std::vector<Format>& formats() {
       {"arrow_stream", ipc_streams, read_arrow_stream},
       {"pages", [] { return pages_of(many_rows(wide_table(), 0)); }, read_pages, "0/"},
       {"manifest", plain_tables, use_table, "_versions/"},
+      {"manifest_of_packed_structs", tables_with_packed_structs, use_table, "_versions/"},
       {"tag", tagged_tables, clean_up, "_refs/"},
       {"manifest_in_cleanup", plain_tables, clean_up, "_versions/"},
       {"transaction", plain_tables, use_table, "_transactions/"},

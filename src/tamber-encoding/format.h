@@ -32,6 +32,11 @@ struct ColumnRecord {
   bool has_blobs = false;  // the pages tell where in the file the values lie
 };
 
+struct PageSize {
+  uint64_t num_rows = 0;
+  uint64_t unpacked = 0;  // the bytes of its values once they are read, roughly
+};
+
 // The columns of an open file. Immutable; any thread may read.
 class ColumnReader {
  public:
@@ -42,9 +47,10 @@ class ColumnReader {
   virtual Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                 const FieldColumns& columns, PageBytes& bytes) const = 0;
 
-  // What all values of a column take once they are read, roughly, where pages hold repeated ones only once. 0: what its
-  // pages take.
+  // What all values of a column take once they are read, roughly. 0: what its pages take.
   virtual uint64_t unpacked_size(uint32_t /*column*/) const { return 0; }
+  // The same for each page. Nothing where that isn't known.
+  virtual std::vector<PageSize> page_sizes(uint32_t /*column*/) const { return {}; }
 
   // What reads will add to this and keep, roughly.
   virtual size_t memory() const { return 0; }

@@ -3,9 +3,25 @@
 
 #include <cstring>
 
-#include "platform/arrow/type.h"
+#include "platform/arrow/array.h"
+#include "tamber-core/schema.h"
 
 namespace tamber {
+
+// The packed structs of a file by their field ids, each with its members in the order in which rows have them.
+class PackedMembers {
+ public:
+  PackedMembers(const Schema& schema, bool (*is_packed)(const Field&));
+
+  // What the pages of such a struct hold: all members, whichever of them a read wants.
+  TypePtr stored_type(const Field& field) const;
+  // The members that `field` has, as an array of that type. `all` is of the stored type. Fails when the file lacks one
+  // of them, or has it in another type.
+  Result<ArrayPtr> select(const Array& all, const Field& field, const TypePtr& type) const;
+
+ private:
+  std::map<int32_t, std::vector<Field>> members_;
+};
 
 // The bytes of a row of such a struct; nothing when not all members have values of a whole number of bytes.
 inline std::optional<size_t> packed_width(const platform::DataType& type) {

@@ -10,14 +10,14 @@
 
 namespace tamber {
 
-// What is costly to make of a page and of use to more than one batch of a read: unpacked bytes and dictionaries. Of
-// each column only the last ones are kept, since reads go forwards. Any thread may use it.
+// What is costly to make of a page and of use to more than one batch: unpacked bytes and dictionaries. Of each column
+// only the last ones are kept, since reads go forwards. Any thread may use it.
 template <class T>
 class PageParts {
  public:
   using Slot = std::shared_ptr<Once<T>>;
 
-  // `part` tells the parts of a column apart: the address of its description, which lives as long as the read.
+  // `part` tells the parts of a column apart: the address of its description, which must outlive this.
   Slot slot(uint32_t column, const void* part) {
     std::lock_guard lock(mutex_);
     auto& slots = columns_[column];

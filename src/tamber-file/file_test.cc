@@ -279,7 +279,7 @@ TEST(File, AWriterThatFailedStaysFailed) {
   EXPECT_FALSE(file.store->exists(file.path).value());
 }
 
-TEST(File, DictionariesAreMadeOnceForARead) {
+TEST(File, DictionariesAreMadeOnce) {
   auto type = dictionary(int8(), utf8());
   auto rows = schema({field("color", type)});
   // 127 entries and a null need one key more than the type has, so the file has wider ones.
@@ -292,7 +292,7 @@ TEST(File, DictionariesAreMadeOnceForARead) {
     valid.append(i % 7 > 0);
   }
   auto column =
-      make_dictionary(type, keys.size(), Buffer::adopt(std::move(keys)), make_text(names), std::move(valid).finish());
+      make_dictionary(type, 300, Buffer::adopt(std::move(keys)), make_text(names), std::move(valid).finish());
   TestFile file;
   file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
   auto reader = file.open().value();
@@ -305,6 +305,12 @@ TEST(File, DictionariesAreMadeOnceForARead) {
     if (!first) first = got->dictionary.get();
     EXPECT_EQ(got->dictionary.get(), first);
   }
+  auto whole = FileProjection::whole(*reader.metadata());
+  EXPECT_EQ(reader.read_all(RowSelection::offsets({5, 6}), whole).value().columns[0]->dictionary.get(), first);
+  auto large = Schema::from_arrow(*schema({field("color", dictionary(int8(), large_utf8()))})).value();
+  auto other = reader.read_all(RowSelection::range(0, 9), FileProjection::of(large, std::vector{0}, std::vector{0}));
+  ASSERT_TRUE(other) << other.error().display();
+  EXPECT_TRUE(check(*other->columns[0], true));
 }
 
 TEST(File, RowsThatAreNeighboursAreReadTogether) {
@@ -531,6 +537,28 @@ TEST_P(AllVersions, KnowHowLongTextsAre) {
     EXPECT_EQ(some.columns[0]->text(3), words[120]);
     EXPECT_LT(bytes, 10 * kLength);
   }
+}
+
+TEST(File, BatchesHaveAsManyRowsAsFit) {
+  RowSizes sizes;
+  sizes.add_each({0, 10'000}, 10);
+  sizes.add({1000, 1010}, 10 * 990);
+  RowSizes more;
+  more.add_each({0, 10'000}, 5);
+  sizes.add(more, 2);  // 20 a row, and 1010 for ten of them
+  struct Case {
+    RowSelection rows;
+    uint64_t position;
+    uint32_t most_rows, expected;
+  } cases[] = {
+      {RowSelection::range(0, 10'000), 0, 5000, 250},     {RowSelection::range(0, 10'000), 0, 100, 100},
+      {RowSelection::range(0, 10'000), 950, 5000, 53},    {RowSelection::range(950, 2000), 0, 5000, 53},
+      {RowSelection::range(0, 10'000), 1010, 5000, 250},  {RowSelection::offsets({5, 1001, 1002, 1003, 1004, 1005}), 1, 5, 4},
+      {RowSelection::ranges({{5, 7}, {1000, 1010}}), 1, 9, 5},
+  };
+  for (const auto& [rows, position, most_rows, expected] : cases)
+    EXPECT_EQ(sizes.rows_within(5000, rows, position, most_rows), expected) << rows.text();
+  EXPECT_EQ(sizes.rows_within(500, RowSelection::from(1000), 0, 9), 1u) << "a row that is too large comes alone";
 }
 
 TEST_P(AllVersions, DamageGivesAnErrorOrSoundData) {

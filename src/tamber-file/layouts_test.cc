@@ -179,6 +179,30 @@ TEST(Layouts, PackedStructs) {
   }
 }
 
+// What a table says of a column may not fit the file, if somebody damaged or mixed them up.
+TEST(Layouts, PackedStructsOfOtherTypesAreRefused) {
+  auto packed = [](const TypePtr& a) {
+    auto pair = struct_type({field("a", a), field("b", int32())});
+    return Schema::from_arrow(*schema({field("x", pair, true, {{"packed", "true"}})})).value();
+  };
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto store = ObjectStore::memory();
+    StorePath path = StorePath::parse("file").value();
+    Schema stored = packed(int8());
+    auto writer = FileWriter::create(store->create(path), stored, {version}).value();
+    ASSERT_TRUE(writer.write(parse_batch(stored.to_arrow(), R"([{"x": {"a": 1, "b": 2}}])").value()));
+    ASSERT_TRUE(writer.finish());
+    auto reader = FileReader::open(ScanScheduler(store).open(path).value()).value();
+    auto read = [&](const TypePtr& a) {
+      auto got = reader.read_all({}, FileProjection::of(packed(a), std::vector{0}, std::vector{0}));
+      return got ? to_json(*got->columns[0]) : got.error().message();
+    };
+    EXPECT_EQ(read(int8()), R"([{"a":1,"b":2}])");
+    for (const TypePtr& other : {int64(), float32(), decimal128(10, 2), utf8()})
+      EXPECT_TRUE(read(other).contains("a packed struct has a member of type Int8")) << read(other);
+  }
+}
+
 TEST(Layouts, LargeValuesLieBesideThePages) {
   std::vector<std::string> values = {"", std::string(100'000, 'a'), "b", std::string(70'000, 'c')};
   auto blobs = make_text(values, large_binary());

@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <unordered_set>
 
 #include "platform/arrow/compute.h"
+#include "platform/base/log.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/schema_messages.h"
 #include "tamber-encoding/encodings.pb.h"
@@ -156,6 +158,8 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const in
 
 // -- Reading ---------------------------------------------------------------------------------------------------------
 
+constexpr uint64_t kLeastText = 32;  // packed ones take less in the file than in memory
+
 // Every field read has a column of its own, which the file has.
 Result<> check_projection(const FileProjection& projection, const FileMetadata& file) {
   if (projection.schema->fields.empty())
@@ -203,10 +207,25 @@ struct FileRead::Plan {
   FileMetadataPtr metadata;
   FileProjection projection;
   uint64_t priority;
+  std::shared_ptr<SharedParts> shared;
   std::vector<RowRange> ranges = {};   // ascending
   std::vector<uint32_t> offsets = {};  // instead, when rows come one by one or in no order
   uint64_t gap = 0;                    // so many rows between two wanted ones are read along
-  std::unique_ptr<SharedParts> shared = std::make_unique<SharedParts>();
+
+  mutable std::atomic<bool> advised = false;
+
+  // Once a read, whoever tunes the size of batches learns that some are large.
+  void advise(const RecordBatch& batch) const {
+    constexpr uint64_t kLarge = 10 << 20;
+    constexpr std::string_view kTarget = "tamber_encoding::decoder";
+    if (!log_enabled(LogLevel::Debug, kTarget)) return;
+    uint64_t size = sliced_size(batch);
+    if (size > kLarge && !advised.exchange(true))
+      log_debug(kTarget,
+                "Tamber read in a single batch that contained more than {}MiB of data.  You may want to consider "
+                "reducing the batch size.",
+                size >> 20);
+  }
 
   // `at` is where the rows come in the read: earlier ones are fetched first.
   Result<RecordBatch> decode(std::span<const RowRange> rows, uint64_t at) const {
@@ -219,7 +238,10 @@ struct FileRead::Plan {
         if (!column) return std::unexpected(in_file(file.path(), column.error()));
         batch.columns.push_back(*std::move(column));
       }
-      if (bytes.complete()) return batch;
+      if (bytes.complete()) {
+        advise(batch);
+        return batch;
+      }
       TRY(bytes.fetch());
     }
   }
@@ -256,9 +278,9 @@ struct FileRead::Plan {
   }
 };
 
-std::optional<FileBatch> FileRead::next() {
+std::optional<FileBatch> FileRead::next(uint32_t most_rows) {
   if (at_ == num_rows_) return std::nullopt;
-  auto rows = static_cast<uint32_t>(std::min<uint64_t>(batch_size_, num_rows_ - at_));
+  auto rows = static_cast<uint32_t>(std::min<uint64_t>(std::min(batch_size_, most_rows), num_rows_ - at_));
   uint64_t begin = at_;
   at_ += rows;
   if (!plan_->offsets.empty())
@@ -288,16 +310,17 @@ Result<FileReader> FileReader::open(const FileScheduler& file, std::span<const i
   return FileReader(file, std::make_shared<const FileMetadata>(*std::move(metadata)));
 }
 
+uint64_t FileReader::column_bytes(const Field& field, uint32_t column) const {
+  if (column >= metadata_->column_sizes.size()) return 0;
+  uint64_t bytes = std::max(metadata_->column_sizes[column], metadata_->columns->unpacked_size(column));
+  // Of values that lie beside the pages, nothing but the size of the file tells.
+  return metadata_->format->has_blobs(field) ? bytes + file_.size() : bytes;
+}
+
 uint64_t FileReader::row_bytes(const FileProjection& projection) const {
-  constexpr uint64_t kLeastText = 32;  // packed ones take less in the file than in memory
   auto stored = [&](auto& self, const Field& field) -> uint64_t {
     auto column = projection.columns.find(field.id);
-    bool known = column != projection.columns.end() && column->second < metadata_->column_sizes.size();
-    uint64_t bytes =
-        known ? std::max(metadata_->column_sizes[column->second], metadata_->columns->unpacked_size(column->second))
-              : 0;
-    // Of values that lie beside the pages, nothing but the size of the file tells.
-    if (known && metadata_->format->has_blobs(field)) bytes += file_.size();
+    uint64_t bytes = column == projection.columns.end() ? 0 : column_bytes(field, column->second);
     for (const Field& child : field.children) bytes += self(self, child);
     return bytes;
   };
@@ -311,6 +334,37 @@ uint64_t FileReader::row_bytes(const FileProjection& projection) const {
   return sum;
 }
 
+RowSizes FileReader::row_sizes(const FileProjection& projection) const {
+  RowSizes sizes;
+  RowRange all{0, num_rows()};
+  uint64_t even = 0;  // bytes that every row has
+  auto add = [&](auto& self, const Field& field, bool of_items) -> void {
+    if (auto found = projection.columns.find(field.id); found != projection.columns.end()) {
+      uint32_t column = found->second;
+      std::vector<PageSize> pages;
+      if (!of_items && column < metadata_->column_sizes.size() && !metadata_->format->has_blobs(field))
+        pages = metadata_->columns->page_sizes(column);
+      if (pages.empty()) even += column_bytes(field, column) / std::max<uint64_t>(num_rows(), 1);
+      for (uint64_t at = 0; const PageSize& page : pages) {
+        uint64_t end = std::min(at + page.num_rows, all.end);
+        sizes.add({at, end}, page.unpacked);
+        at = end;
+      }
+    }
+    // Version 2.0 counts the items of lists in their pages, not the rows.
+    bool lists = field.type_id() == TypeId::List || field.type_id() == TypeId::LargeList;
+    for (const Field& child : field.children)
+      self(self, child, of_items || (lists && metadata_->version < FileVersion::V2_1));
+  };
+  for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
+    auto width = byte_width(*projection.arrow->fields[i]->type);
+    even += width.value_or(kLeastText);
+    if (!width) add(add, projection.schema->fields[i], false);
+  }
+  sizes.add_each(all, even);
+  return sizes;
+}
+
 Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size, const FileProjection& projection,
                                   uint64_t priority) const {
   uint64_t total = num_rows();
@@ -318,7 +372,7 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
     return fail(kInvalidInput, fmt::format("cannot read {} from file with {} rows", rows.debug_text(), total));
   };
   TRY(check_projection(projection, *metadata_));
-  auto plan = std::make_shared<FileRead::Plan>(FileRead::Plan{file_, metadata_, projection, priority});
+  auto plan = std::make_shared<FileRead::Plan>(file_, metadata_, projection, priority, shared_);
   FileRead read;
   if (const auto* range = rows.get_if<RowSelection::Range>()) {
     uint64_t begin = range->begin.value_or(0), end = range->end.value_or(total);

@@ -3,6 +3,7 @@
 
 #include "tamber-core/cache.h"
 #include "tamber-encoding/format.h"
+#include "tamber-file/row_sizes.h"
 
 namespace tamber {
 
@@ -50,7 +51,8 @@ struct FileBatch {
 // does not need this any longer.
 class FileRead {
  public:
-  std::optional<FileBatch> next();
+  // A smaller batch when its size is given.
+  std::optional<FileBatch> next(uint32_t most_rows = UINT32_MAX);
   uint64_t num_rows() const { return num_rows_; }
 
  private:
@@ -77,6 +79,8 @@ class FileReader {
   uint64_t num_rows() const { return metadata_->num_rows; }
   // Roughly, of these columns. How long texts and lists are, the file tells.
   uint64_t row_bytes(const FileProjection& projection) const;
+  // The same page by page.
+  RowSizes row_sizes(const FileProjection& projection) const;
 
   // Rows come in the order of the selection, whatever it is. Smaller priorities are read first; within a read they
   // rise by one a row.
@@ -97,8 +101,12 @@ class FileReader {
   void add_storage_sizes(const FieldColumns& columns, std::map<int32_t, uint64_t>& sizes) const;
 
  private:
+  uint64_t column_bytes(const Field& field, uint32_t column) const;
+
   FileScheduler file_;
   FileMetadataPtr metadata_;
+  // Of all reads: one that wants some rows of each batch of another would make a page's dictionary anew each time.
+  std::shared_ptr<SharedParts> shared_ = std::make_shared<SharedParts>();
 };
 
 }  // namespace tamber

@@ -366,10 +366,10 @@ class PageDecoder {
     return plain ? look_up(*keys, *items) : dictionary_column(*keys, items, type);
   }
 
-  // All entries, for every batch of the read the same array.
+  // All entries, for every batch the same array. Two reads of one file may want them in different types.
   Result<ArrayPtr> entries(const encodings::Dictionary& dictionary, const TypePtr& type, int depth) {
     auto slot = bytes_.shared().dictionaries.slot(page_.column, &dictionary);
-    if (auto known = slot->peek()) return *known;
+    if (auto known = slot->peek(); known && *(*known)->type == *type) return *known;
     uint64_t count = dictionary.num_dictionary_items(), size = 0;
     for (const ByteRange& buffer : page_.buffers) size += buffer.size();
     if (count / 8 > size) return damaged(fmt::format("a dictionary of {} entries", count));
@@ -377,7 +377,8 @@ class PageDecoder {
     auto items = TRY(decode(dictionary.items(), type, std::span(&all, count > 0), depth + 1));
     if (!items) return nullptr;
     // Another thread may have been faster.
-    return *TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
+    auto kept = *TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
+    return *kept->type == *type ? kept : items;
   }
 
   // Key 0 is null, key k is entry k - 1.

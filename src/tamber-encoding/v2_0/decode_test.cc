@@ -7,6 +7,7 @@
 
 #include "bitpack/bitpack.h"
 #include "platform/arrow/text.h"
+#include "tamber-encoding/v2_0/format.h"
 
 namespace tamber::v2_0 {
 namespace {
@@ -113,6 +114,45 @@ TEST(OldPages, BuffersAndKeysOfOtherWriters) {
       "dictionary { num_dictionary_items: 2 indices { bitpacked { compressed_bits_per_value: 1 "
       "uncompressed_bits_per_value: 8 buffer {} } } items { flat { bits_per_value: 8 buffer {} } } }";
   EXPECT_EQ(read(keys, "\6\7", dictionary(uint8(), uint8()), {{0, 4}}), "[6,7,7,6]");
+}
+
+// Such texts take two columns, so the file's schema doesn't tell the place of what follows them.
+TEST(OldPages, PackedStructsBehindTextsStoredAsListsOfBytes) {
+  auto pair = field("pair", struct_type({field("a", int16()), field("b", int64())}), true, {{"packed", "true"}});
+  auto written = schema({field("text", list(field("item", uint8(), false))), pair});
+  auto rows = parse_batch(written, R"([{"text": [97], "pair": {"a": 1, "b": 2}}, {"pair": {"a": 3, "b": 4}}])").value();
+  MutableBuffer object;
+  std::vector<ColumnRecord> columns(3);
+  AddPages add = [&](uint32_t column, EncodePages encode) -> Result<> {
+    for (EncodedPage& page : TRY(encode())) {
+      PageRecord& record = columns[column].pages.emplace_back(page.num_rows);
+      record.description = page.description;
+      for (const auto& pieces : page.buffers) {
+        size_t begin = object.size();
+        for (const Buffer& piece : pieces) object.append(piece.data(), piece.size());
+        record.buffers.push_back({begin, object.size()});
+      }
+    }
+    return {};
+  };
+  auto writer = kFormat.write(Schema::from_arrow(*written).value(), {1 << 20, 1 << 20}, [](const Buffer&) { return 0; });
+  ASSERT_TRUE(writer->write(rows.columns, add));
+  ASSERT_TRUE(writer->finish(add));
+
+  auto store = ObjectStore::memory();
+  StorePath path = StorePath::parse("pages").value();
+  ASSERT_TRUE(store->put(path, std::move(object).freeze()));
+  Schema fields = Schema::from_arrow(*schema({field("text", utf8()), pair})).value();
+  auto reader = kFormat.read(fields, std::move(columns)).value();
+  SharedParts shared;
+  PageBytes bytes(ScanScheduler(store).open(path).value(), 0, shared);
+  RowRange both{0, 2};
+  for (size_t i : {0, 1}) {
+    FieldColumns places = {{fields.fields[0].id, 0}, {fields.fields[1].id, 2}};
+    auto column = reader->read(fields.fields[i], fields.fields[i].type(), {&both, 1}, places, bytes);
+    ASSERT_TRUE(column) << column.error().message();
+    EXPECT_EQ(to_json(**column), i ? R"([{"a":1,"b":2},{"a":3,"b":4}])" : R"(["a",null])");
+  }
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/base/settings.h"
 #include "tamber-core/protobuf.h"
+#include "tamber-encoding/packed_rows.h"
 #include "tamber-encoding/v2_0/blobs.h"
 #include "tamber-encoding/v2_0/decode.h"
 #include "tamber-encoding/v2_0/format.h"
@@ -31,10 +33,23 @@ Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, s
   return found;
 }
 
+uint64_t unpacked_size(const StoredPage& page) {
+  uint64_t size = 0, most = kPageBytes.value();
+  for (const ByteRange& buffer : page.buffers) size += buffer.size();
+  const auto& dictionary = page.description.dictionary();
+  // A dictionary's last buffer has the texts that rows point at. Packed values may stand for any number of bytes, but
+  // pages end before they have too many.
+  if (uint64_t entries = dictionary.num_dictionary_items(); entries > 0 && !page.buffers.empty())
+    size = std::max(size, std::min(page.buffers.back().size() / entries * page.num_rows, most));
+  const auto& values = page.description.has_dictionary() ? dictionary.items() : page.description;
+  const std::string& scheme = values.binary().bytes().flat().compression().scheme();
+  return scheme.empty() || scheme == "none" ? size : std::max(size, most);
+}
+
 struct Column {
   std::vector<StoredPage> pages;
   bool has_blobs;
-  std::vector<Field> members;  // of a packed struct, in their order
+  std::vector<PageSize> sizes;
   uint64_t unpacked_size = 0;
 
   // What the first page is says what all are.
@@ -43,7 +58,8 @@ struct Column {
 
 class Reader : public ColumnReader {
  public:
-  explicit Reader(std::vector<Column> columns) : columns_(std::move(columns)) {}
+  Reader(std::vector<Column> columns, PackedMembers packed)
+      : columns_(std::move(columns)), packed_(std::move(packed)) {}
 
   // Goes on where bytes are missing, so that one fetch brings what all columns lack.
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
@@ -63,6 +79,7 @@ class Reader : public ColumnReader {
   }
 
   uint64_t unpacked_size(uint32_t column) const override { return columns_[column].unpacked_size; }
+  std::vector<PageSize> page_sizes(uint32_t column) const override { return columns_[column].sizes; }
 
  private:
   // The values, or where they lie for who asks for that.
@@ -112,20 +129,10 @@ class Reader : public ColumnReader {
     return complete ? make_struct(type, count_rows(rows), std::move(members)) : nullptr;
   }
 
-  // All members are read, whichever of them are wanted.
-  static Result<ArrayPtr> read_packed(const Field& field, const TypePtr& type, const Column& column,
-                                      std::span<const RowRange> rows, PageBytes& bytes) {
-    std::vector<ArrowFieldPtr> stored;
-    for (const Field& member : column.members) stored.push_back(member.to_arrow());
-    auto all = TRY(decode_values(TRY(find_pages(column.pages, rows)), struct_type(std::move(stored)), bytes));
-    if (!all) return nullptr;
-    std::vector<ArrayPtr> members;
-    for (const Field& member : field.children) {
-      auto found = std::ranges::find(column.members, member.id, &Field::id);
-      if (found == column.members.end()) return damaged("a packed struct lacks one of its members");
-      members.push_back(all->children[found - column.members.begin()]);
-    }
-    return make_struct(type, all->length, std::move(members));
+  Result<ArrayPtr> read_packed(const Field& field, const TypePtr& type, const Column& column,
+                               std::span<const RowRange> rows, PageBytes& bytes) const {
+    auto all = TRY(decode_values(TRY(find_pages(column.pages, rows)), packed_.stored_type(field), bytes));
+    return all ? packed_.select(*all, field, type) : nullptr;
   }
 
   Result<ArrayPtr> read_lists(const Field& field, const TypePtr& type, std::span<const PageRows> pages,
@@ -148,28 +155,23 @@ class Reader : public ColumnReader {
   }
 
   std::vector<Column> columns_;
+  PackedMembers packed_;
 };
 
 }  // namespace
 
 Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<ColumnRecord> columns) {
   std::vector<Column> stored(columns.size());
-  std::vector<const Field*> fields = find_columns(schema);
   for (uint32_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0, items = 0;
     stored[column].has_blobs = columns[column].has_blobs;
-    if (column < fields.size() && is_packed(*fields[column])) stored[column].members = fields[column]->children;
     stored[column].pages.reserve(columns[column].pages.size());
     for (PageRecord& record : columns[column].pages) {
       StoredPage page{.column = column, .first_row = rows, .num_rows = record.num_rows, .first_item = items};
       page.buffers = std::move(record.buffers);
       page.description = TRY(decode<encodings::ArrayEncoding>(record.description));
-      // A dictionary's last buffer has the texts that rows point at.
-      uint64_t entries = page.description.dictionary().num_dictionary_items();
-      if (entries > 0 && !page.buffers.empty())
-        stored[column].unpacked_size += page.buffers.back().size() / entries * page.num_rows;
-      else
-        for (const ByteRange& buffer : page.buffers) stored[column].unpacked_size += buffer.size();
+      stored[column].sizes.push_back({page.num_rows, unpacked_size(page)});
+      stored[column].unpacked_size += stored[column].sizes.back().unpacked;
       page.column_buffers = std::move(record.column_buffers);
       page.file_buffers = std::move(record.file_buffers);
       if (__builtin_add_overflow(rows, page.num_rows, &rows) ||
@@ -178,7 +180,7 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::ve
       stored[column].pages.push_back(std::move(page));
     }
   }
-  return std::make_unique<Reader>(std::move(stored));
+  return std::make_unique<Reader>(std::move(stored), PackedMembers(schema, is_packed));
 }
 
 std::vector<const Field*> find_columns(const Schema& schema) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
+#include "platform/base/settings.h"
 #include "tamber-encoding/compress/bytepack.h"
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/v2_1/pages.h"
@@ -443,15 +444,20 @@ size_t StoredPage::index_memory() const {
 }
 
 uint64_t StoredPage::unpacked_size() const {
-  constexpr double kPacked = 8;  // what a byte of well packed text stands for
+  constexpr double kCode = 2;  // what a byte of texts in codes stands for, mostly
   double size = 0;
   for (const ByteRange& buffer : buffers) size += static_cast<double>(buffer.size());
   const auto& blocks = layout.mini_block_layout();
-  if (layout.full_zip_layout().value_compression().has_block())
-    size *= kPacked;
+  const auto& values = layout.has_full_zip_layout() ? layout.full_zip_layout().value_compression()
+                                                    : blocks.value_compression();
+  if (values.has_fsst()) size *= kCode;
+  // Packed values may stand for any number of bytes, but pages end before they have too many.
+  auto most = static_cast<double>(kPageBytes.value());
+  if (values.has_block())
+    size = std::max(size, most);
   else if (blocks.num_dictionary_items() > 0 && buffers.size() > 2)
-    size += static_cast<double>(buffers[2].size()) / static_cast<double>(blocks.num_dictionary_items()) *
-            static_cast<double>(blocks.num_items());
+    size += std::min(most, static_cast<double>(buffers[2].size()) / static_cast<double>(blocks.num_dictionary_items()) *
+                               static_cast<double>(blocks.num_items()));
   return static_cast<uint64_t>(std::min(size, 1e15));
 }
 

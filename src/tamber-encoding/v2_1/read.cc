@@ -5,6 +5,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/unicode.h"
 #include "tamber-core/protobuf.h"
+#include "tamber-encoding/packed_rows.h"
 #include "tamber-encoding/v2_1/decode.h"
 #include "tamber-encoding/v2_1/format.h"
 
@@ -35,13 +36,14 @@ std::vector<const Field*> find_columns(const Schema& schema) {
 
 struct Column {
   std::vector<StoredPage> pages;
-  std::vector<Field> members;  // of a packed struct, in their order
+  std::vector<PageSize> sizes;
   uint64_t unpacked_size = 0;
 };
 
 class Reader : public ColumnReader {
  public:
-  explicit Reader(std::vector<Column> columns) : columns_(std::move(columns)) {}
+  Reader(std::vector<Column> columns, PackedMembers packed)
+      : columns_(std::move(columns)), packed_(std::move(packed)) {}
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
@@ -61,6 +63,7 @@ class Reader : public ColumnReader {
   }
 
   uint64_t unpacked_size(uint32_t column) const override { return columns_[column].unpacked_size; }
+  std::vector<PageSize> page_sizes(uint32_t column) const override { return columns_[column].sizes; }
 
  private:
   // `around` tells of the layers further out whether they are lists, the nearest first. Goes on where bytes are
@@ -92,21 +95,11 @@ class Reader : public ColumnReader {
     return first;
   }
 
-  // All members are read, whichever of them are wanted.
-  static Result<std::optional<Nested>> read_packed(const Column& column, const Field& field, const TypePtr& type,
-                                                   std::span<const RowRange> rows, PageBytes& bytes,
-                                                   std::vector<bool> around) {
-    std::vector<ArrowFieldPtr> stored;
-    for (const Field& member : column.members) stored.push_back(member.to_arrow());
-    auto all = TRY(read_values(column.pages, struct_type(std::move(stored)), rows, bytes, std::move(around)));
-    if (!all) return std::nullopt;
-    std::vector<ArrayPtr> members;
-    for (const Field& member : field.children) {
-      auto found = std::ranges::find(column.members, member.id, &Field::id);
-      if (found == column.members.end()) return damaged("a packed struct lacks one of its members");
-      members.push_back(all->array->children[found - column.members.begin()]);
-    }
-    all->array = make_struct(type, all->array->length, std::move(members), all->array->validity);
+  Result<std::optional<Nested>> read_packed(const Column& column, const Field& field, const TypePtr& type,
+                                            std::span<const RowRange> rows, PageBytes& bytes,
+                                            std::vector<bool> around) const {
+    auto all = TRY(read_values(column.pages, packed_.stored_type(field), rows, bytes, std::move(around)));
+    if (all) all->array = TRY(packed_.select(*all->array, field, type));
     return all;
   }
 
@@ -172,6 +165,7 @@ class Reader : public ColumnReader {
   }
 
   std::vector<Column> columns_;
+  PackedMembers packed_;
 };
 
 }  // namespace
@@ -192,10 +186,8 @@ bool is_packed(const Field& field) {
 
 Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<ColumnRecord> columns) {
   std::vector<Column> stored(columns.size());
-  std::vector<const Field*> fields = find_columns(schema);
   for (size_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0;
-    if (column < fields.size()) stored[column].members = fields[column]->children;
     stored[column].pages.reserve(columns[column].pages.size());
     for (PageRecord& record : columns[column].pages) {
       StoredPage page{.first_row = rows, .num_rows = record.num_rows};
@@ -205,11 +197,12 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::ve
         return damaged("a column has more rows than can be counted");
       for (const ByteRange& buffer : page.buffers)
         if (buffer.begin % 64 != 0) return damaged("a page does not lie where pages begin");
-      stored[column].unpacked_size += page.unpacked_size();
+      stored[column].sizes.push_back({page.num_rows, page.unpacked_size()});
+      stored[column].unpacked_size += stored[column].sizes.back().unpacked;
       if (page.num_rows > 0) stored[column].pages.push_back(std::move(page));
     }
   }
-  return std::make_unique<Reader>(std::move(stored));
+  return std::make_unique<Reader>(std::move(stored), PackedMembers(schema, is_packed));
 }
 
 constinit const FileFormat kFormat{

@@ -17,8 +17,14 @@ struct FragmentReadOptions {
   uint64_t priority = 0;                        // smaller ones are read first
 };
 
-// Some rows of an open fragment, in batches of so many physical rows, the last one of the rest. Pulled by one thread;
-// what was pulled does not need this any longer, and several batches may be read at the same time.
+// What a batch may take in memory. Rows alone don't tell: some texts are a million times as long as others.
+struct BatchLimit {
+  uint64_t bytes = UINT64_MAX;
+  std::shared_ptr<const RowSizes> sizes = {};  // of the fragment's rows; null: no limit
+};
+
+// Some rows of an open fragment, in batches of so many physical rows, or fewer where these are large. Pulled by one
+// thread; what was pulled does not need this any longer, and several batches may be read at the same time.
 class FragmentRead {
  public:
   // Its number of rows includes deleted ones.
@@ -33,6 +39,7 @@ class FragmentRead {
   uint64_t num_rows_ = 0;
   uint64_t at_ = 0;
   uint32_t batch_size_ = 0;
+  BatchLimit limit_;
 };
 
 // Some columns of an open fragment. Immutable and cheap to copy; any thread may read, and reads may run at the same
@@ -43,12 +50,12 @@ class FragmentReader {
   uint64_t physical_rows() const;
   uint64_t num_rows() const;                // not deleted
   const DeletionVector* deletions() const;  // null when no row is deleted
-  uint64_t row_bytes() const;               // roughly, as the data files tell
-  // So many rows, but at least one, take no more than these bytes.
-  uint32_t rows_within(uint64_t bytes) const;
+  // Roughly, as the data files tell: the mean, and page by page.
+  uint64_t row_bytes() const;
+  RowSizes row_sizes() const;
 
   // Rows are offsets in the fragment and come in the order of the selection.
-  Result<FragmentRead> read(const RowSelection& rows, uint32_t batch_size) const;
+  Result<FragmentRead> read(const RowSelection& rows, uint32_t batch_size, BatchLimit limit = {}) const;
   // The same rows as one batch.
   Result<RecordBatch> read_all(const RowSelection& rows) const;
   // The offsets between which the rows [begin, end) of those that are not deleted lie.

@@ -142,9 +142,10 @@ struct FragmentRead::Plan {
 std::optional<FileBatch> FragmentRead::next() {
   if (at_ == num_rows_) return std::nullopt;
   uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(batch_size_, num_rows_ - at_));
+  if (limit_.sizes) count = limit_.sizes->rows_within(limit_.bytes, plan_->rows, at_, count);
   std::vector<FileBatch> parts;
   for (auto& file : files_)
-    if (auto part = file.next()) parts.push_back(std::move(*part));
+    if (auto part = file.next(count)) parts.push_back(std::move(*part));
   auto read = [plan = plan_, at = at_, count, parts = std::move(parts)]() mutable -> Result<RecordBatch> {
     auto& state = *plan->state;
     RecordBatch batch = TRY(state.join(std::move(parts), count));
@@ -161,15 +162,17 @@ std::optional<FileBatch> FragmentRead::next() {
 const ArrowSchemaPtr& FragmentReader::schema() const { return state_->schema; }
 uint64_t FragmentReader::physical_rows() const { return state_->physical_rows; }
 uint64_t FragmentReader::row_bytes() const { return state_->row_bytes; }
-uint32_t FragmentReader::rows_within(uint64_t bytes) const {
-  return static_cast<uint32_t>(std::clamp<uint64_t>(bytes / std::max<uint64_t>(row_bytes(), 1), 1, kMost));
+RowSizes FragmentReader::row_sizes() const {
+  RowSizes sizes;
+  for (auto& file : state_->files) sizes.add(file.reader.row_sizes(file.projection));
+  return sizes;
 }
 const DeletionVector* FragmentReader::deletions() const { return state_->row_columns.deletions.get(); }
 uint64_t FragmentReader::num_rows() const {
   return state_->physical_rows - (state_->row_columns.deletions ? state_->row_columns.deletions->size() : 0);
 }
 
-Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t batch_size) const {
+Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t batch_size, BatchLimit limit) const {
   if (!rows.fits_within(state_->physical_rows))
     return fail(kInvalidInput, fmt::format("Invalid read params {} for fragment with {} addressable rows", rows.text(),
                                            state_->physical_rows));
@@ -180,6 +183,7 @@ Result<FragmentRead> FragmentReader::read(const RowSelection& rows, uint32_t bat
     read.files_.push_back(TRY(file.reader.read(rows, batch_size, file.projection, state_->priority)));
   read.num_rows_ = count_of(rows, state_->physical_rows);
   read.batch_size_ = batch_size;
+  read.limit_ = std::move(limit);
   return read;
 }
 

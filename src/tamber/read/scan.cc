@@ -23,8 +23,8 @@ constexpr uint64_t kWorthAnIndex = 64;
 // Batches of long texts end here: as many as there are cores are in memory at the same time. Compaction writes pages of
 // them, and only where a hundred rows come together it notices that texts repeat.
 constexpr uint64_t kMostBytes = 16 << 20;
-// Of columns that are read only for the rows found, since these may be all.
-constexpr uint64_t kMostBytesFound = 64 << 20;
+// Columns that are read only for the rows found may take so many times as much: mostly these are few.
+constexpr uint64_t kTimesFound = 4;
 
 // A fragment, and which of its rows are wanted.
 struct Part {
@@ -143,7 +143,7 @@ class ScanTasks final : public BatchTasks {
         rows_ = std::move(selections_.front());
         selections_.pop_front();
         at_row_ = 0;
-        read_ = TRY(reader_->read(rows_, batch_size()));
+        read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.most_rows), limit_));
         continue;
       }
       auto part = TRY(opening_->next());
@@ -152,6 +152,7 @@ class ScanTasks final : public BatchTasks {
       if (reader_->physical_rows() == 0) continue;  // other writers leave fragments without rows
       rest_ = std::move(part->readers.rest);
       tested_ = filter_ && !part->part->exact;
+      limit_ = batch_limit();
       if (part->batches)
         for (RowRange rows : *part->batches) selections_.push_back(RowSelection::range(rows.begin, rows.end));
       else
@@ -169,10 +170,12 @@ class ScanTasks final : public BatchTasks {
   }
 
   // For the fragment that is being read.
-  uint32_t batch_size() const {
-    if (options_.batch_size) return *options_.batch_size;
-    uint32_t rows = std::min(*options_.most_rows, reader_->rows_within(kMostBytes));
-    return rest_ ? std::min(rows, rest_->rows_within(kMostBytesFound)) : rows;
+  BatchLimit batch_limit() const {
+    if (options_.batch_size) return {};
+    RowSizes sizes;
+    sizes.add(reader_->row_sizes(), kTimesFound);
+    if (rest_) sizes.add(rest_->row_sizes());
+    return {kMostBytes * kTimesFound, std::make_shared<const RowSizes>(std::move(sizes))};
   }
 
   Result<> begin() {
@@ -217,6 +220,7 @@ class ScanTasks final : public BatchTasks {
   std::optional<FragmentReader> reader_, rest_;
   std::deque<RowSelection> selections_;  // still to be read
   std::optional<FragmentRead> read_;
+  BatchLimit limit_;
   bool tested_ = false;
   RowSelection rows_;
   uint64_t at_row_ = 0;  // the place in the selection that its next batch begins with

@@ -13,6 +13,7 @@
 #include "tamber/commit/commit.h"
 #include "tamber/commit/process_testing.h"
 #include "tamber/commit/retry.h"
+#include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -267,6 +268,33 @@ Dataset sized(std::vector<std::pair<uint64_t, uint64_t>> sizes, std::vector<Roar
   for (auto& covered : indexes)
     records.push_back({.uuid = make_uuid(), .fields = {0}, .name = make_uuid_text(), .fragment_bitmap = covered});
   return records.empty() ? table : commit(table, {table.version(), op::CreateIndex{records}}).value();
+}
+
+// A batch ends by what comes out of the pages, not by what they take.
+TEST(Compaction, LongTextsThatPackWellComeInSmallBatches) {
+  constexpr size_t kShort = 20'000, kLong = 200, kLength = 400'000;
+  std::vector<std::string> words(kShort, "x");
+  for (size_t i = 0; i < kLong; ++i) words.push_back(std::string(i * 1000, 'a') + std::string(kLength - i * 1000, 'b'));
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto columns = schema({field("text", utf8(), true, {{"tamber-encoding:compression", "zstd"}})});
+    RecordBatch rows{columns, words.size(), {make_text(words)}};
+    std::string uri = fmt::format("memory:///packed{}", static_cast<int>(version));
+    Dataset table = done(insert(uri, *stream_of(columns, {rows.slice(0, kShort + 100)}), {.version = version}));
+    table = done(insert(table, *stream_of(columns, {rows.slice(kShort + 100, 100)}), {.mode = WriteMode::Append}));
+    table = done(compact_files(table)).dataset;
+    EXPECT_EQ(table.fragments().size(), 1u);
+    auto stream = done(Scanner{.dataset = table}.stream());
+    size_t count = 0, batches = 0, largest = 0;
+    while (auto batch = done(stream->next())) {
+      for (size_t i = 0; i < batch->num_rows; ++i) ASSERT_EQ(batch->columns[0]->text(i), words[count + i]);
+      count += batch->num_rows;
+      largest = std::max(largest, sliced_size(*batch));
+      ++batches;
+    }
+    EXPECT_EQ(count, words.size());
+    EXPECT_LT(largest, 64u << 20);
+    EXPECT_LT(batches, 60u);
+  }
 }
 
 TEST(Compaction, GroupsNeighbours) {
