@@ -5,7 +5,6 @@
 #include "platform/base/log.h"
 #include "platform/base/random.h"
 #include "platform/runtime/concurrent.h"
-#include "tamber-encoding/v0/format.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/retry.h"
 #include "tamber/dataset/row_ids.h"
@@ -27,21 +26,6 @@ struct Candidate {
   std::vector<int32_t> missing;  // see missing_columns()
   std::vector<size_t> indexes;   // that have its rows
 };
-
-// Columns that no file of the fragment has, so that all values are null, and that could not be written as such. Those
-// of version 0.x keep nulls for few types: what was added without a column stays without it, apart from other rows.
-Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment) {
-  std::vector<int32_t> missing;
-  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return missing;
-  for (const Field& field : dataset.schema()->fields) {
-    auto ids = Schema{{field}}.field_ids();
-    bool stored = std::ranges::any_of(fragment.files, [&](const DataFile& file) {
-      return std::ranges::find_first_of(file.fields, ids) != file.fields.end();
-    });
-    if (!stored && !v0::PageWriter::check(field, *make_nulls(field.type(), 1))) missing.push_back(field.id);
-  }
-  return missing;
-}
 
 // Nothing when the fragment is fine as it is.
 Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragment& fragment,
@@ -148,7 +132,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   auto missing = TRY(missing_columns(dataset, task.fragments[0]));
   std::erase_if(stored.fields, [&](const Field& field) { return std::ranges::count(missing, field.id) > 0; });
   auto columns = std::make_shared<const Schema>(std::move(stored));
-  ScanOptions scan{.projection = columns, .fragments = old, .batch_size = options.batch_size};
+  ScanOptions scan{.projection = columns, .fragments = old, .most_rows = options.batch_size};
   Progress rows(TRY(scan_fragments(dataset, std::move(scan))->execute({})), task, physical);
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
                         .batch_rows = static_cast<uint32_t>(std::min<uint64_t>(options.max_rows_per_group, INT32_MAX))};

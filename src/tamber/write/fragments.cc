@@ -6,6 +6,7 @@
 
 #include "platform/arrow/appender.h"
 #include "platform/base/log.h"
+#include "tamber-encoding/v0/format.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber/commit/commit.h"
@@ -85,6 +86,7 @@ class FragmentWriter {
 
   Result<> finish() { return file_ ? close() : Result<>(); }
   std::vector<Fragment> take() { return std::exchange(fragments_, {}); }
+  const Schema& schema() const { return schema_; }
 
   FragmentWriter(FragmentWriter&&) = default;
   ~FragmentWriter() { remove_files(store_, base_, fragments_); }
@@ -194,11 +196,26 @@ Result<Dataset> NewFiles::after(Result<Dataset> made) {
 }
 
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
-                                              BatchStream& rows, FileVersion version, const FragmentLimits& limits) {
+                                              BatchStream& rows, FileVersion version, const FragmentLimits& limits,
+                                              Schema* written) {
   auto writer = TRY(FragmentWriter::create(store, base, schema, version, limits));
   while (auto batch = TRY(rows.next())) TRY(writer.write(*std::move(batch)));
   TRY(writer.finish());
+  if (written) *written = writer.schema();
   return writer.take();
+}
+
+Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment) {
+  std::vector<int32_t> missing;
+  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return missing;
+  for (const Field& field : dataset.schema()->fields) {
+    auto ids = Schema{{field}}.field_ids();
+    bool stored = std::ranges::any_of(fragment.files, [&](const DataFile& file) {
+      return std::ranges::find_first_of(file.fields, ids) != file.fields.end();
+    });
+    if (!stored && !v0::PageWriter::check(field, *make_nulls(field.type(), 1))) missing.push_back(field.id);
+  }
+  return missing;
 }
 
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& given, FileVersion version,

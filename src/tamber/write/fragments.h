@@ -19,10 +19,14 @@ struct FragmentLimits {
 
 // Writes rows into data files below a table's folder and returns a fragment for each, without a number yet. No version
 // knows of them until a commit names them; a failure leaves none. The schema has the ids of its fields; columns are
-// found by name.
+// found by name. `written` gets the schema with the values that were new to dictionaries of version 0.x.
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
-                                              BatchStream& rows, FileVersion version,
-                                              const FragmentLimits& limits = {});
+                                              BatchStream& rows, FileVersion version, const FragmentLimits& limits = {},
+                                              Schema* written = nullptr);
+
+// Columns that no file of the fragment has, so that all values are null, and that could not be written as such. Those
+// of version 0.x keep nulls for few types: what was added without a column stays without it, apart from other rows.
+Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment);
 
 // The same for new rows of a table, which may have columns of storage class blob: these go into the side table.
 struct NewRows {

@@ -44,7 +44,7 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
 // Notes the addresses of the rows that pass, and takes them off.
 class CapturingStream final : public BatchStream {
  public:
-  explicit CapturingStream(BatchStreamPtr input) : input_(std::move(input)) {
+  CapturingStream(BatchStreamPtr input, FoundRows& rows) : input_(std::move(input)), rows_(rows) {
     auto fields = input_->schema()->fields;
     fields.pop_back();
     schema_ = platform::schema(std::move(fields), input_->schema()->metadata);
@@ -59,13 +59,27 @@ class CapturingStream final : public BatchStream {
     return batch;
   }
 
-  const FoundRows& rows() const { return rows_; }
-
  private:
   BatchStreamPtr input_;
   ArrowSchemaPtr schema_;
-  FoundRows rows_;
+  FoundRows& rows_;
 };
+
+// Fragments whose rows can be written into the same files: all, but for tables of version 0.x.
+struct Alike {
+  std::vector<int32_t> missing;  // see missing_columns()
+  FragmentList fragments;        // null: all
+};
+Result<std::vector<Alike>> alike_fragments(const Dataset& dataset) {
+  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return std::vector<Alike>(1);
+  std::map<std::vector<int32_t>, std::vector<Fragment>> by_missing;
+  for (const Fragment& fragment : *dataset.manifest()->fragments)
+    by_missing[TRY(missing_columns(dataset, fragment))].push_back(fragment);
+  std::vector<Alike> groups;
+  for (auto& [missing, fragments] : by_missing)
+    groups.push_back({missing, std::make_shared<const std::vector<Fragment>>(std::move(fragments))});
+  return groups;
+}
 
 }  // namespace
 
@@ -82,21 +96,35 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   for (const auto& [name, text] : values) changed[name] = TRY(new_value(planner, schema, name, text));
   if (changed.empty()) return fail(kInvalidInput, "No updates provided");
 
-  // All values are computed from the old row.
-  PlanNodePtr plan = TRY(scanner.plan());
-  std::vector<NamedExpression> columns;
-  for (const auto& field : plan->schema()->fields) {
-    auto found = changed.find(field->name);
-    columns.push_back(
-        {TRY(bind_expression(found == changed.end() ? column(field->name) : found->second, *plan->schema())),
-         field->name});
-  }
-  CapturingStream rows(TRY(run_plan(*project(std::move(plan), std::move(columns)))));
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   NewFiles files(dataset.place());
-  op::Update update{.new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), schema, rows, version))};
-  files.add(update.new_fragments);
-  auto deleted = TRY(rows.rows().remove_from(dataset, files));
+  op::Update update;
+  FoundRows found;
+  Schema written = schema;
+  for (const auto& [missing, fragments] : TRY(alike_fragments(dataset))) {
+    // All values are computed from the old row.
+    scanner.fragments = fragments;
+    PlanNodePtr plan = TRY(scanner.plan());
+    std::vector<NamedExpression> columns;
+    for (const auto& field : plan->schema()->fields) {
+      auto change = changed.find(field->name);
+      columns.push_back(
+          {TRY(bind_expression(change == changed.end() ? column(field->name) : change->second, *plan->schema())),
+           field->name});
+    }
+    CapturingStream rows(TRY(run_plan(*project(std::move(plan), std::move(columns)))), found);
+    Schema stored = written;
+    std::erase_if(stored.fields, [&](const Field& field) {
+      return std::ranges::count(missing, field.id) > 0 && !changed.contains(field.name);
+    });
+    auto made = TRY(write_fragments(*dataset.store(), dataset.base(), stored, rows, version, {}, &stored));
+    files.add(made);
+    update.new_fragments.insert(update.new_fragments.end(), made.begin(), made.end());
+    // The next files go on with the dictionaries of these.
+    for (Field& field : written.fields)
+      if (const Field* last = stored.field(field.name)) field = *last;
+  }
+  auto deleted = TRY(found.remove_from(dataset, files));
   update.updated_fragments = std::move(deleted.left);
   update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};

@@ -218,6 +218,27 @@ TEST(OldTables, CompactRowsThatLackColumns) {
   EXPECT_EQ(rows_of(compacted->dataset), before);
 }
 
+TEST(OldTables, UpdateRowsThatLackColumns) {
+  auto all = schema({field("id", int32()), field("color", dictionary(int8(), utf8())), field("price", float64())});
+  auto stream = stream_of(all, {parse_batch(all, R"([{"id": 1, "color": "a", "price": 0.5}])").value()});
+  Dataset table = insert("memory:///few", *stream, {.version = FileVersion::Legacy}).value();
+  for (int id : {2, 3}) {
+    auto rows = parse_batch(all, fmt::format(R"([{{"id": {}, "color": "a"}}])", id)).value().project(std::vector<size_t>{0, 1});
+    table = insert(table, *stream_of(rows.schema, {rows}), {.mode = WriteMode::Append}).value();
+  }
+  auto set = [&](const char* condition, const char* column, const char* value) {
+    std::pair<std::string, std::string> values[] = {{column, value}};
+    auto updated = update_rows(table, condition, values);
+    ASSERT_TRUE(updated) << updated.error().display();
+    table = updated->dataset;
+  };
+  // Both kinds of rows bring a new value to the same dictionary.
+  set("id < 3", "color", "CAST(id AS string)");
+  set("id = 3", "price", "1.5");
+  EXPECT_EQ(to_json(read({.dataset = table, .ordering = {{"id"}}})),
+            R"([{"id":1,"color":"1","price":0.5},{"id":2,"color":"2","price":null},{"id":3,"color":"a","price":1.5}])");
+}
+
 // Each column has one dictionary for the whole table, whose keys must not come to stand for two values.
 TEST(OldTables, WritersAddValuesAtTheSameTime) {
   auto columns = schema({field("c", dictionary(int8(), utf8()))});
