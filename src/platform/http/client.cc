@@ -35,7 +35,7 @@ bool is_near(const std::string& url) {
   return host.starts_with("127.0.0.1:") || host.starts_with("localhost:") || host.starts_with("[::1]:");
 }
 
-// What all connections know: addresses of hosts, and TLS sessions to take up again.
+// DNS and TLS session caches, shared by all connections.
 class Shared {
  public:
   Shared() {
@@ -62,7 +62,7 @@ class Shared {
   std::mutex mutexes_[CURL_LOCK_DATA_LAST];
 };
 
-// An answer on its way in. No exception may pass through libcurl.
+// Receives a response in libcurl's callbacks, which must not throw.
 struct Incoming {
   const HttpRequest& request;
   HttpResponse response = {};
@@ -113,7 +113,7 @@ bool is_for_good(CURLcode code) {
          code == CURLE_SSL_CACERT_BADFILE;
 }
 
-// Once in a minute: a bad network breaks many requests.
+// Rate limit: one warning a minute, since a bad network breaks many requests.
 bool is_time_to_warn() {
   static std::atomic<int64_t> last = INT64_MIN;
   int64_t now = std::chrono::floor<std::chrono::minutes>(Clock::now().time_since_epoch()).count();
@@ -151,12 +151,12 @@ class HttpClient::Connection {
     set(CURLOPT_WRITEDATA, &in);
 
     auto sent = run(options.timeout ? std::min(stop.deadline, Clock::now() + *options.timeout) : stop.deadline);
-    curl_easy_reset(easy_);  // forgets what will soon be gone; the connection stays
+    curl_easy_reset(easy_);  // drops pointers to local variables; the connection stays open
     headers_.reset();
     TRY(stop.check());
     if (sent && (!in.response.filled || in.filled == request.into.size())) return std::move(in.response);
     if (sent) return fail(kHttpError, host_of(request.url), "the answer broke off");
-    // What is wrong with a proxy's URL is told with that URL, whatever the code, and it may hold a password.
+    // libcurl's message may contain the URL of the proxy, which may hold a password.
     bool may_tell = *detail && !options.proxy_url.contains('@');
     return fail(is_for_good(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),
                 may_tell ? detail : curl_easy_strerror(sent.error()));
@@ -182,7 +182,7 @@ class HttpClient::Connection {
   }
 
   void prepare(const HttpOptions& options, const std::string& trusted, const HttpRequest& request) {
-    add_header("Expect:");  // never ask first whether a body is welcome
+    add_header("Expect:");  // no "Expect: 100-continue" round trip
     if (std::ranges::find(request.headers, "Content-Type", &HttpHeaders::value_type::first) == request.headers.end())
       add_header("Content-Type:");
     for (const auto& [name, value] : request.headers) add_header(name + (value.empty() ? ";" : ": " + value));
@@ -256,10 +256,10 @@ class HttpClient::Connection {
 HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) {
   Shared::get();
   if (options_.proxy_ca_certificate.empty()) return;
-  // With GnuTLS, libcurl takes certificates from files alone. This one is in memory.
+  // With GnuTLS, libcurl reads certificates only from files, so use an in-memory file (memfd).
   certificates_ = ::memfd_create("certificates", MFD_CLOEXEC);
   const std::string& pem = options_.proxy_ca_certificate;
-  // When it could not be written, nobody is trusted.
+  // If writing fails, no certificate is trusted.
   (void)!::write(certificates_, pem.data(), pem.size());
   trusted_ = "/proc/self/fd/" + std::to_string(certificates_);
 }
@@ -271,7 +271,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
   std::unique_ptr<Connection> connection;
   {
     std::lock_guard lock(mutex_);
-    // The last one that was used is the likeliest to be still open.
+    // The most recently used connection is the most likely to be still open.
     if (!idle_.empty()) {
       connection = std::move(idle_.back());
       idle_.pop_back();
@@ -300,11 +300,11 @@ Result<HttpResponse> HttpClient::send(const std::function<Result<HttpRequest>()>
     auto response = send(TRY(make()));
     bool not_now = response ? is_not_now(response->status) : response.error().is(kHttpError);
     if (!not_now || attempt >= retries.most || Clock::now() >= last) return response;
-    // So that somebody who waits for long learns why, for example that nobody listens there.
+    // Tell users why they wait, for example that the connection is refused.
     if (attempt == 0 && !response && is_time_to_warn())
       log_warning("tamber::http", "{}; trying again for up to {} s", response.error().display(),
                   retries.within.count());
-    // Those who were refused together should not come back together.
+    // Jitter, so that clients that failed together don't retry together.
     TRY(pause(longest / 2 + std::chrono::milliseconds(random_below(longest.count() / 2 + 1))));
     longest = std::min(2 * longest, kLongestPause);
   }

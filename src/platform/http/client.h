@@ -1,4 +1,4 @@
-// HTTP requests, through libcurl and GnuTLS.
+// HTTP client with connection pool and retries, on libcurl and GnuTLS.
 #pragma once
 
 #include <chrono>
@@ -17,25 +17,25 @@
 
 namespace tamber::platform {
 
-// No answer: the connection failed, broke off or took too long. The subject is the host. A later attempt may succeed.
+// No response: the connection failed, was lost or timed out. The subject is the host. A retry may succeed.
 inline constexpr ErrorKind kHttpError{"Http", "{subject}: {message}", ErrorDomain::System};
 
-// No answer either, but a later attempt would end the same way: the certificate is not trusted, the URL is none.
+// No response, and a retry would fail the same way: untrusted certificate or invalid URL.
 inline constexpr ErrorKind kHttpImpossible{"Http", "{subject}: {message}", ErrorDomain::System};
 
 struct HttpOptions {
   bool allow_http = false;  // without it, only encrypted connections, and those that stay on this machine
   bool allow_invalid_certificates = false;
   std::chrono::milliseconds connect_timeout{5'000};
-  // Of a whole request. By default it may last as long as bytes move, but for half a minute with less than a hundred a
-  // second: how long many requests at once take, nobody knows.
+  // Of a whole request. By default there is only a minimum speed (100 bytes per second, over 30 seconds), because the
+  // time depends on how many requests run at once.
   std::optional<std::chrono::milliseconds> timeout = {};
   std::chrono::milliseconds pool_idle_timeout{90'000};
   size_t pool_max_idle = SIZE_MAX;  // connections kept for the next request
   std::string user_agent = "tamber";
   std::string proxy_url;             // empty: none, whatever the environment says
   std::string proxy_excludes;        // hosts reached without it, with commas between
-  std::string proxy_ca_certificate;  // PEM: trusted in place of the system's, for proxies that look inside
+  std::string proxy_ca_certificate;  // PEM; replaces the system's certificates, for proxies that intercept TLS
 };
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
@@ -45,7 +45,7 @@ struct HttpRequest {
   std::string url;
   HttpHeaders headers = {};
   std::span<const uint8_t> body = {};  // not copied
-  // Where the body of a successful answer goes, if it has just this length. Otherwise it goes to the response.
+  // The body of a 2xx response is written here if it has exactly this length. Otherwise it goes to HttpResponse::body.
   std::span<uint8_t> into = {};
 };
 
@@ -53,7 +53,7 @@ struct HttpResponse {
   int status = 0;
   std::map<std::string, std::string, std::less<>> headers;  // names in lower case
   std::string body;
-  bool filled = false;  // the request's memory has the body
+  bool filled = false;  // the body is in HttpRequest::into
 
   bool ok() const { return status >= 200 && status < 300; }
   std::string_view header(std::string_view name) const {
@@ -62,24 +62,24 @@ struct HttpResponse {
   }
 };
 
-// How often and how long a request is tried again that got no answer, or one that says "not now".
+// Retry policy for requests without a response, or with a status that means "try later" (408, 429, most 5xx).
 struct HttpRetries {
   size_t most = 10;
   std::chrono::seconds within{180};
 };
 
-// Keeps connections for the next requests. Calls block, end at once when the work is to stop, and may come from any
-// thread. Of a request, only the host is ever logged or told in an error: URLs and headers may hold secrets.
+// Connection pool. Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of
+// a request, since URLs and headers may contain secrets.
 class HttpClient {
  public:
   explicit HttpClient(HttpOptions options);
   ~HttpClient();
 
-  // One attempt. Redirects are answers like others.
+  // A single attempt. Redirects are not followed.
   Result<HttpResponse> send(const HttpRequest& request);
 
-  // As many attempts as it takes, each with a request of its own, since signatures have a date. What is still "not now"
-  // after the last one is returned as it came.
+  // With retries: exponential backoff and jitter. `make` creates a new request for each attempt, since signatures
+  // contain a date. If the last attempt still gets a "try later" status, that response is returned.
   Result<HttpResponse> send(const std::function<Result<HttpRequest>()>& make, const HttpRetries& retries);
 
  private:
@@ -87,12 +87,12 @@ class HttpClient {
 
   const HttpOptions options_;
   int certificates_ = -1;
-  std::string trusted_;  // the name of that file
+  std::string trusted_;  // path of that file
   std::mutex mutex_;
-  std::deque<std::unique_ptr<Connection>> idle_;  // the last one used at the end
+  std::deque<std::unique_ptr<Connection>> idle_;  // most recently used last
 };
 
-// Everything but letters, digits and "-._~" as "%" and two digits; "/" too unless it is kept.
+// Encodes all characters except letters, digits and "-._~"; "/" too, unless it is kept.
 std::string percent_encode(std::string_view text, bool keep_slashes = false);
 
 }  // namespace tamber::platform

@@ -23,7 +23,7 @@ void sign_aws(HttpRequest& request, const AwsCredential& credential, std::string
   url.remove_prefix(host.size());
   std::string_view path = url.substr(0, url.find('?'));
   std::string_view query = url.substr(std::min(path.size() + 1, url.size()));
-  // What goes over the wire leaves out the usual port.
+  // The Host header omits the default port.
   if (request.url.starts_with("https:") && host.ends_with(":443")) host.remove_suffix(4);
   if (request.url.starts_with("http:") && host.ends_with(":80")) host.remove_suffix(3);
 

@@ -1,4 +1,4 @@
-// Where AWS credentials are found when nobody names them: each source in its order, until one has some.
+// Default AWS credential chain: tries each source in order, until one has a credential.
 #include <algorithm>
 #include <atomic>
 #include <fstream>
@@ -14,7 +14,7 @@
 namespace tamber::platform {
 namespace {
 
-// Services of the machine itself answer at once or not at all.
+// Short timeouts: services on this machine answer at once or not at all.
 HttpClient& near_services() {
   static auto* client = new HttpClient({.allow_http = true,
                                         .connect_timeout = std::chrono::milliseconds(1000),
@@ -56,7 +56,7 @@ FoundCredential credential_of_json(const std::string& text, const std::string& w
   return credential;
 }
 
-// The form is the body, where no log of URLs finds it.
+// The parameters go into the body, so that they don't appear in logs of URLs.
 FoundCredential assume_role(const std::string& action, const std::string& role, const std::string& session,
                             const std::string& proof, const std::optional<AwsCredential>& as,
                             const TokenRegion& wanted) {
@@ -99,12 +99,12 @@ FoundCredential credential_from_web_identity(const std::string& file, const std:
 
 namespace {
 
-// What the machine's metadata service has at a path; nothing where there is no such service.
+// Reads a path of the instance metadata service (IMDSv2); nullopt if there is none.
 std::optional<std::string> machine_metadata(const std::string& path) {
   if (variable("AWS_EC2_METADATA_DISABLED") == "true") return std::nullopt;
   std::string place = variable("AWS_EC2_METADATA_SERVICE_ENDPOINT");
   if (place.empty()) place = "http://169.254.169.254";
-  // Elsewhere nobody should wait long to learn that there is none. One that has answered before may just be busy.
+  // Retry only if it has answered before. On other machines, finding out that there is none must be quick.
   static std::atomic<bool> is_there = false;
   auto ask = [](const HttpRequest& request) {
     return near_services().send([&]() -> Result<HttpRequest> { return request; }, {.most = is_there ? 5u : 0u});
@@ -127,7 +127,7 @@ FoundCredential credential_from_container() {
   if (std::string path = variable("AWS_CONTAINER_CREDENTIALS_RELATIVE_URI"); !path.empty())
     url = "http://169.254.170.2" + path;
   if (url.empty()) return std::nullopt;
-  // In the clear only to the machine itself.
+  // Allow plain HTTP only to this machine.
   bool near = false;
   for (std::string_view host : {"127.0.0.1", "localhost", "[::1]", "169.254.170.2", "169.254.170.23", "[fd00:ec2::23]"})
     for (char end : {'/', ':'}) near |= url.starts_with("http://" + std::string(host) + end);

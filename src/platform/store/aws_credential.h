@@ -1,4 +1,4 @@
-// Who one is to AWS services.
+// AWS credentials.
 #pragma once
 
 #include <chrono>
@@ -13,11 +13,11 @@ namespace tamber::platform {
 struct AwsCredential {
   std::string key_id;
   std::string secret;
-  std::string token = {};  // of a session; empty: none
+  std::string token = {};  // session token; empty: none
   std::optional<std::chrono::system_clock::time_point> expires = {};
 };
 
-// Gives the credential to sign the next request with. Any thread may call it, and it may wait for a service.
+// Returns the credential to sign the next request with. Thread-safe; may wait for a service.
 using AwsCredentials = std::function<Result<AwsCredential>()>;
 
 }  // namespace tamber::platform

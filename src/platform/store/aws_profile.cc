@@ -1,5 +1,5 @@
-// Profiles: the files that AWS's command line keeps in the home directory. A profile has keys, or says where to get
-// some: from a login in the browser (single sign-on), from a program, or by taking a role for another profile.
+// AWS profiles (~/.aws/config and ~/.aws/credentials). A profile has keys, or says where to get them: single sign-on, a
+// program (credential_process), or a role that is assumed with another profile's credential.
 #include <fcntl.h>
 #include <time.h>
 #include <unistd.h>
@@ -27,7 +27,7 @@ std::string place_of(std::string_view variable_name, std::string_view file) {
   return set.empty() ? variable("HOME") + "/.aws/" + std::string(file) : set;
 }
 
-// Adds the settings that stand under "[section]".
+// Adds the settings of "[section]".
 void read_section(const std::string& file, const std::string& section, Settings& settings) {
   std::istringstream lines(read_file(file).value_or(""));
   bool inside = false;
@@ -46,7 +46,7 @@ Settings read_profile(const std::string& name) {
   std::string config = place_of("AWS_CONFIG_FILE", "config");
   read_section(place_of("AWS_SHARED_CREDENTIALS_FILE", "credentials"), name, profile);
   read_section(config, name == "default" ? name : "profile " + name, profile);
-  // What several profiles have in common about their login.
+  // Login settings that several profiles share.
   if (auto session = profile.find("sso_session"); session != profile.end())
     read_section(config, "sso-session " + std::string(session->second), profile);
   return profile;
@@ -83,7 +83,7 @@ std::string moment_text(Clock::time_point moment) {
   return text;
 }
 
-// Only the owner may read it, and nobody ever sees half of it.
+// Replaces a file atomically. Only the owner may read it.
 void replace_file(const std::string& name, const std::string& contents) {
   std::string made = name + ".XXXXXX";
   int file = ::mkostemp(made.data(), O_CLOEXEC);
@@ -93,8 +93,8 @@ void replace_file(const std::string& name, const std::string& contents) {
   if (!whole || ::rename(made.c_str(), name.c_str()) != 0) ::unlink(made.c_str());
 }
 
-// The token that the login left, renewed when it is about to end. A renewed one goes back to where it was: the service
-// takes the old one no more.
+// The access token of `aws sso login`, refreshed if it is about to expire. The new one is written back to the login's
+// file, because the service no longer accepts the old one.
 Result<std::string> login_token(const std::string& login, const std::string& region) {
   std::string file = variable("HOME") + "/.aws/sso/cache/" + to_hex(sha1(bytes_of(login))) + ".json";
   Json left = parse_untrusted_json(read_file(file).value_or(""));
@@ -159,13 +159,13 @@ FoundCredential from_named_source(const std::string& name) {
   return unusable("the profile's credential_source is not known");
 }
 
-// `visited` are the profiles that take roles with this one's credential.
+// `visited` detects cycles: the profiles that led here through source_profile.
 FoundCredential from_profile(const std::string& name, std::set<std::string> visited, const TokenRegion& region) {
   Settings profile = read_profile(name);
   auto keys = [&] {
     return credential_of(profile["aws_access_key_id"], profile["aws_secret_access_key"], profile["aws_session_token"]);
   };
-  // A profile may take a role with keys of its own.
+  // A profile may be its own source_profile, and assume a role with its own keys.
   if (!visited.insert(name).second) return keys();
   const std::string& role = profile["role_arn"];
   if (!role.empty()) {

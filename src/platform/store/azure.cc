@@ -52,7 +52,7 @@ class AzureStore final : public CloudClient {
     copy.headers.emplace_back("x-ms-copy-source", request("GET", from).url + options_.source_query);
     if (if_exists == IfExists::Fail) copy.headers.emplace_back("If-None-Match", "*");
     auto response = TRY(send(to, copy));
-    // Copies within one account are usually done at once.
+    // Copies are asynchronous, but usually done at once within one account.
     std::string status(response.header("x-ms-copy-status"));
     while (status == "pending") {
       TRY(pause(std::chrono::milliseconds(200)));
@@ -63,7 +63,7 @@ class AzureStore final : public CloudClient {
   }
 
  private:
-  // Blocks that no list ever names go by themselves after a week.
+  // No abort needed: the service deletes uncommitted blocks after a week.
   class Blocks final : public Upload {
    public:
     Blocks(AzureStore& store, StorePath path) : store_(store), path_(std::move(path)) {}
@@ -90,7 +90,7 @@ class AzureStore final : public CloudClient {
     }
 
    private:
-    // All of one length, and those of two uploads to one name are not mixed up.
+    // The service wants IDs of equal length. The UUID keeps concurrent uploads to one path apart.
     std::string block_id(size_t index) const {
       std::string number = std::to_string(index);
       return to_base64(bytes_of(name_ + std::string(8 - std::min<size_t>(number.size(), 8), '0') + number));
@@ -122,7 +122,7 @@ std::string http_date() {
   time_t now = time(nullptr);
   tm utc{};
   gmtime_r(&now, &utc);
-  // Not by strftime, which writes names in the process's language.
+  // Not strftime(), which depends on the locale.
   constexpr const char* kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                      "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};

@@ -22,7 +22,7 @@ constexpr ListingNames kNames{.query = "list-type=2",
                               .directory = "CommonPrefixes",
                               .directory_name = "Prefix"};
 
-// Of what the store takes up and does not bring to an end.
+// Attempts for requests that the store accepts but then fails to complete.
 constexpr int kMostTries = 10;
 
 std::string xml_text(std::string_view text) {
@@ -49,7 +49,7 @@ class BucketStore final : public CloudClient {
       if (!options_.create_only) return fail(kStoreCannot, path.text(), "conditional puts are switched off");
       put.headers.push_back(*options_.create_only);
     }
-    // Two who create an object at the same moment may both be told to come again.
+    // Concurrent creates of one object may all get this status, which means "retry".
     constexpr int kConflict = 409;
     for (int tries = 1;; ++tries) {
       auto response = send(path, put, if_exists == IfExists::Fail && tries < kMostTries ? kConflict : 0);
@@ -116,7 +116,7 @@ class BucketStore final : public CloudClient {
 
     ~Parts() override {
       if (finished_) return;
-      // What nobody finishes costs its owner money. Also when the work that began it was told to stop.
+      // Unfinished uploads cost money, so abort this one even if the current work is cancelled.
       UnderStop own({});
       UnderStop limit(Stop::within(std::chrono::seconds(10)));
       (void)store_.send(path_, store_.request("DELETE", path_, "uploadId=" + id_));
@@ -144,7 +144,7 @@ class BucketStore final : public CloudClient {
       auto response = store_.send_long(path_, finish);
       std::string etag;
       if (response) etag = plain_etag(XmlAnswer(response->body).text("ETag"));
-      // The upload is gone when an earlier attempt succeeded and only its answer got lost.
+      // Not found means that an earlier attempt succeeded and only its response was lost.
       if (!response && !response.error().is(kObjectNotFound)) return std::unexpected(std::move(response).error());
       if (etag.empty()) etag = TRY(store_.head(path_)).etag;
       finished_ = true;
@@ -171,7 +171,7 @@ class BucketStore final : public CloudClient {
     removal.headers.emplace_back("Content-MD5", to_base64(md5(bytes_of(list))));
     removal.body = bytes_of(list);
     auto response = send(StorePath(), removal);
-    // Not all servers know this request, or allow it.
+    // Some servers don't support bulk delete, or deny it.
     if (!response)
       return response.error().is(kStoreBusy) ? std::unexpected(response.error()) : Result<decltype(all)>(all);
     XmlAnswer answer(response->body);
@@ -206,7 +206,7 @@ class BucketStore final : public CloudClient {
     return TRY(head(path)).etag;
   }
 
-  // Long work is answered at once with yes, and may still end in an error, which means "come again".
+  // Long operations return status 200 first, and may still end with an <Error> in the body: retry these.
   Result<HttpResponse> send_long(const StorePath& path, const HttpRequest& request) {
     for (int tries = 1;; ++tries) {
       auto response = TRY(send(path, request));

@@ -1,7 +1,7 @@
-// What every place that keeps objects can do: local files, memory, and later the cloud stores.
+// Object store interface: a StoreClient for each backend (local files, memory, S3, Azure, Google Cloud Storage).
 //
-// All calls block, end early when the work is to stop (platform/runtime/stop.h), and may be made from any thread. A
-// client repeats requests that its network lost by itself.
+// All calls block, return early on cancellation (platform/runtime/stop.h), and may be made from any thread. A client
+// retries requests that failed on the network by itself.
 #pragma once
 
 #include <chrono>
@@ -21,7 +21,8 @@ namespace tamber::platform {
 
 // The subject names the object.
 inline constexpr ErrorKind kStoreError{"StoreError", "Object {subject}: {message}", ErrorDomain::Store};
-// Refused for now, or broken off, and still so after the client's own attempts. All other failures are for good.
+// A transient failure (throttled, timed out, connection lost) that outlasted the client's own retries. All other kinds
+// are permanent.
 inline constexpr ErrorKind kStoreBusy{"StoreBusy", "Object {subject}: {message}", ErrorDomain::Store};
 inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
                                            ErrorDomain::Store};
@@ -37,47 +38,49 @@ inline constexpr ErrorKind kInvalidPath{"InvalidPath", "Invalid path '{subject}'
 inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Object {subject}: this store cannot do that: {message}",
                                         ErrorDomain::Store};
 
-// What a store is like. Readers, writers and listings go by this, and never by where its objects lie.
+// Capabilities of a store. Readers, writers and listings decide by these, never by the kind of store.
 struct StoreTraits {
   bool remote = true;                 // every call is a request over a network
-  bool lists_in_order = true;         // of the path texts
+  bool lists_in_order = true;         // list() returns paths in lexicographic order
   bool equal_parts = false;           // all parts of an upload must have one size
-  bool unproven_create_only = false;  // some servers of this kind replace objects although they are told IfExists::Fail
-  size_t at_once = 64;                // so many requests
-  uint64_t block_size = 65536;        // reads closer together than this are better one read
+  bool unproven_create_only = false;  // conditional puts may be ignored: some servers do that
+  size_t at_once = 64;                // limit of concurrent requests
+  uint64_t block_size = 65536;        // reads with a smaller gap are coalesced into one
 };
 
 struct ObjectInfo {
   StorePath path;
   uint64_t size = 0;
   std::chrono::system_clock::time_point modified;
-  // Changes with the object. One text from every call, without quotes; empty when the store has none, as files.
+  // Changes whenever the object does. The same text from every call, without quotes. Empty if the store has no ETags,
+  // like the file system.
   std::string etag;
 };
 
-// Names in one directory, without those below.
+// Direct children of a directory.
 struct DirectoryNames {
   std::vector<std::string> directories;
   std::vector<std::string> objects;
 };
 
-// What to do about an object that is there already. The answer is atomic: of several writers that say Fail, one wins.
+// Fail is an atomic create-if-absent (conditional put): of several concurrent writers, exactly one succeeds.
 enum class IfExists { Replace, Fail };
 
-// An object on its way into the store, in parts. Nobody sees it before finish(); dropped without that, nothing remains.
+// Multipart upload. The object becomes visible with finish(). Destroying the upload before that aborts it and leaves
+// nothing behind.
 class Upload {
  public:
   virtual ~Upload() = default;
 
-  // Part `index`, which begins at `offset`. Parts may be sent in any order, by several threads, and again after a
-  // failure.
+  // Uploads part `index`, whose first byte is byte `offset` of the object. Parts may be sent in any order, by several
+  // threads, and again after a failure.
   virtual Result<> put_part(size_t index, uint64_t offset, const Buffer& bytes) = 0;
 
-  // When all parts are there. Returns the e-tag.
+  // Call it when all parts are uploaded. Returns the ETag.
   virtual Result<std::string> finish() = 0;
 };
 
-// A directory as it is: what is put here never reaches another one that took its name meanwhile.
+// Handle to an open directory. Writes go to this very directory, even if another one has taken its name since.
 class HeldDirectory {
  public:
   virtual ~HeldDirectory() = default;
@@ -88,7 +91,7 @@ class HeldDirectory {
 
 class StoreClient {
  public:
-  // Called for each object; false ends the listing.
+  // Called for each object; return false to end the listing.
   using Visit = std::function<bool(const ObjectInfo&)>;
 
   virtual ~StoreClient() = default;
@@ -99,7 +102,7 @@ class StoreClient {
   virtual Result<Buffer> get(const StorePath& path) = 0;
   // Fills `into` with the bytes from `offset` on: all of it, or an error.
   virtual Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) = 0;
-  // An object that can be read without requests, because it is a file or in memory. Null from remote stores.
+  // A reader for objects that are local or in memory, and so need no requests. Null from remote stores.
   virtual Result<ReaderPtr> open(const StorePath&, uint64_t /*block_size*/) { return nullptr; }
 
   // Returns the e-tag.
@@ -111,40 +114,41 @@ class StoreClient {
   virtual Result<> rename(const StorePath& from, const StorePath& to, IfExists if_exists = IfExists::Replace) = 0;
 
   virtual Result<> remove(const StorePath& path) = 0;
-  // Many objects, with as few requests as the store allows. Those that are missing are no failure.
+  // Bulk delete, with as few requests as the store allows. Missing objects are ignored.
   virtual Result<> remove_all(std::span<const StorePath> paths) {
     for (const StorePath& path : paths)
       if (auto removed = remove(path); !removed && !removed.error().is(kObjectNotFound)) return removed;
     return {};
   }
-  // With everything below it. Never the root.
+  // Recursive. Refuses to remove the root.
   virtual Result<> remove_directory(const StorePath& path) = 0;
-  // Frees the parts of uploads below the directory that were begun before then, and that nobody finished since their
-  // process was killed.
+  // Aborts unfinished multipart uploads below the directory that were started before `begun_before`, such as those of a
+  // killed process, and frees their space.
   virtual Result<> end_uploads(const StorePath& /*directory*/, std::chrono::system_clock::time_point /*begun_before*/) {
     return {};
   }
 
-  // Makes a directory where the store has such a thing, with those above it. Objects need none. Also frees the space of
-  // directories in it whose removal was broken off.
+  // Creates a directory and its missing parents (mkdir -p) where the store has real directories. Objects don't need it.
+  // Also finishes interrupted removals of directories in it.
   virtual Result<> make_directory(const StorePath&) { return {}; }
-  // kObjectNotFound when it isn't there. Null where directories are but parts of names. One held on trial is removed
-  // when it is let go, with that above it, if it is still empty and nothing was put.
+  // Opens a directory. kObjectNotFound if it is missing; null from stores without real directories. With
+  // `remove_if_unused`, releasing the handle removes the directory and its parent if they are empty, unless something
+  // was put.
   virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&, bool /*on_trial*/ = false) { return nullptr; }
 
-  // All objects below the directory, at any depth; none when it does not exist. A store that lists in order begins
-  // behind the path text `after`. The local store also reports what is being written or was left by a crash, under
-  // names that begin with ".tmp".
+  // Lists all objects below the directory, recursively; none if it does not exist. A store that lists in order starts
+  // after the path text `after`. The local store also reports temporary files, whose names begin with ".tmp": writes in
+  // progress, and leftovers of a crash.
   virtual Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) = 0;
   virtual Result<DirectoryNames> list_directory(const StorePath& directory) = 0;
 };
 
-// The local file system, from its root. An object that was put, finished, copied or renamed survives a power cut:
-// its bytes are synced before it gets its name, and then the directories that gained an entry. Without `durable`, for
-// scratch files, nothing is synced.
+// The local file system, from its root. Writes survive a power failure: the file is synced (fsync), renamed into place,
+// and then the directories that gained an entry are synced. With `durable` = false, for scratch files, nothing is
+// synced.
 std::shared_ptr<StoreClient> make_local_store(bool durable = true);
 
-// Objects in memory, as long as the client lives. Lists in the order of path texts.
+// In-memory store; objects live as long as the client. Lists in the order of path texts.
 std::shared_ptr<StoreClient> make_memory_store();
 
 }  // namespace tamber::platform

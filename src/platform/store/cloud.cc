@@ -12,8 +12,7 @@
 namespace tamber::platform {
 namespace {
 
-// What the store says of itself: its code and its words. Never more of it, since some answers repeat the request with
-// its signature.
+// Includes only the error code and message of the response: some stores echo the request, with its signature.
 Error refused(const StorePath& path, const HttpResponse& response) {
   XmlAnswer answer(response.body);
   std::string code = answer.text("Code"), message = answer.text("Message");
@@ -63,7 +62,7 @@ Result<ObjectInfo> CloudClient::head(const StorePath& path) {
                     plain_etag(response.header("etag"))};
 }
 
-// Some servers and proxies leave out how long an answer is. "Content-Range: bytes 0-0/1234" tells it, too.
+// Some servers and proxies omit Content-Length. "Content-Range: bytes 0-0/1234" has the size, too.
 Result<std::string> CloudClient::size_by_range(const StorePath& path) {
   constexpr int kNoSuchRange = 416;
   HttpRequest get = request("GET", path);
@@ -90,7 +89,7 @@ Result<> CloudClient::read(const StorePath& path, uint64_t offset, std::span<uin
   auto response = TRY(send(path, get));
   if (response.filled && (response.status == 206 || offset == 0)) return {};
   std::string_view got = response.body;
-  // Some servers know no ranges and send the whole object.
+  // Some servers ignore the Range header and send the whole object.
   if (response.status == 200 && got.size() >= into.size() && got.size() - into.size() >= offset)
     got = got.substr(offset, into.size());
   if (got.size() != into.size())
@@ -154,7 +153,7 @@ Result<> CloudClient::each_page(const StorePath& directory, const std::string& o
     if (!page.is_whole()) return fail(kStoreBusy, directory.text(), "the listing was cut off");
     if (!use(page)) return {};
     std::string place = page.text(names_.next);
-    // To take this for the end would hide the newest versions.
+    // Treating this as the last page would hide the newest versions.
     if (place.empty() && page.text("IsTruncated") == "true")
       return fail(kStoreError, directory.text(), "the listing does not say where it goes on");
     if (place.empty()) return {};
@@ -172,7 +171,7 @@ Result<> CloudClient::list(const StorePath& directory, std::string_view after, c
     page.each(names_.object, [&](const XmlAnswer::TextOf& text) {
       std::string name = text(names_.name);
       auto path = StorePath::parse(name);
-      // Some tools keep an empty object in the place of a directory.
+      // Some tools create empty objects as directory markers.
       if (!path || name.ends_with('/') || !path->is_below(directory)) return true;
       if (options_.traits.lists_in_order && path->text() <= after) return true;
       return more = visit({*path, std::strtoull(text(names_.size).c_str(), nullptr, 10),

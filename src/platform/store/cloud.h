@@ -1,4 +1,4 @@
-// What the clients of the cloud stores share: requests, and what their answers mean.
+// Common base of the cloud store clients: requests, listings, and errors from HTTP responses.
 #pragma once
 
 #include "platform/http/client.h"
@@ -6,7 +6,7 @@
 
 namespace tamber::platform {
 
-// Adds to a request, which is complete but for that, what proves who sends it. Called for each attempt anew.
+// Adds authentication to a request that is otherwise complete. Called again for each retry.
 using SignRequest = std::function<Result<>(HttpRequest&)>;
 
 struct CloudOptions {
@@ -16,19 +16,19 @@ struct CloudOptions {
   SignRequest sign = {};
 };
 
-// The texts of an XML answer, where it lies on one level or on known ones. Unknown elements are passed over.
+// Reads the text of elements in an XML response by their path. Unknown elements are ignored.
 class XmlAnswer {
  public:
   explicit XmlAnswer(std::string_view text);
   ~XmlAnswer();
 
-  std::string name() const;  // of its root element; empty when this is no XML
-  bool is_whole() const;     // what was cut off on its way has all that came before
-  // Below the root: "Error/Code" is found under <Result><Error><Code>.
+  std::string name() const;  // of the root element; empty if this isn't XML
+  bool is_whole() const;     // false if the document is truncated
+  // The path starts below the root: "Error/Code" is found in <Result><Error><Code>.
   std::string text(const char* path) const;
 
-  // Calls use(text_of) for each element at the path, text_of("Name") being the text of an element below it. False from
-  // `use` ends it.
+  // Calls use(text_of) for each element at the path; text_of("Name") is the text of its child element "Name". Stops
+  // when `use` returns false.
   using TextOf = std::function<std::string(const char* path)>;
   void each(const char* path, const std::function<bool(const TextOf&)>& use) const;
 
@@ -37,17 +37,17 @@ class XmlAnswer {
   std::unique_ptr<Document> document_;
 };
 
-// What the stores call the things that their listings have: parameters of the request, and elements of the answer.
+// What a protocol calls the parts of a listing: query parameters of the request, and XML elements of the response.
 struct ListingNames {
   std::string_view query;               // asks for a listing
-  std::string_view after, continue_at;  // parameters: begin behind a name, which not all know, or where a page ended
+  std::string_view after, continue_at;  // parameters: start after a name (empty: not supported), and continue a page
   std::string_view root;
-  const char* next;  // where the next page begins; empty or missing in the last one
+  const char* next;  // continuation token; empty or missing on the last page
   const char *object, *name, *size, *modified, *etag;
   const char *directory, *directory_name;
 };
 
-// A client of a cloud store, but for what only one protocol has.
+// Base class of the cloud clients. Subclasses add what differs between the protocols.
 class CloudClient : public StoreClient {
  public:
   StoreTraits traits() const final { return options_.traits; }
@@ -65,16 +65,17 @@ class CloudClient : public StoreClient {
   CloudClient(CloudOptions options, const ListingNames& names)
       : options_(std::move(options)), names_(names), http_(options_.http) {}
 
-  // One to the object at the path, or to what holds all objects.
+  // A request for the object at the path, or for the bucket if it is the root.
   virtual HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const = 0;
 
-  // Removes up to kMostTogether objects with one request, and returns those that have to be removed one by one.
+  // Bulk delete: removes up to kMaxBatch objects with one request. Returns those that must be removed one by one.
   static constexpr size_t kMostTogether = 1000;
   virtual Result<std::vector<StorePath>> remove_together(std::span<const StorePath> paths) {
     return std::vector(paths.begin(), paths.end());
   }
 
-  // An answer that says yes, or an error about the object at `path`. `accepted` is one more status that is an answer.
+  // Sends a request, with retries. Returns the response if its status is 2xx or `accepted`; otherwise an error about
+  // `path`.
   Result<HttpResponse> send(const StorePath& path, const HttpRequest& request, int accepted = 0);
 
  private:
@@ -87,10 +88,11 @@ class CloudClient : public StoreClient {
   HttpClient http_;
 };
 
-// Without quotes and "W/".
+// The ETag without quotes and without the prefix "W/" of weak ones.
 std::string plain_etag(std::string_view etag);
 
-// "2026-01-31T23:59:59.123Z" and "Sat, 31 Jan 2026 23:59:59 GMT"; 1970 for what is neither.
+// Parses ISO 8601 ("2026-01-31T23:59:59.123Z") and HTTP dates ("Sat, 31 Jan 2026 23:59:59 GMT"). Returns 1970 for
+// anything else.
 std::chrono::system_clock::time_point parse_moment(std::string_view text);
 
 }  // namespace tamber::platform

@@ -30,7 +30,7 @@ Descriptor::~Descriptor() {
 }
 
 Result<ReadableFile> ReadableFile::open(const StorePath& path) {
-  // Without O_NONBLOCK, a pipe of this name would keep us waiting for somebody to write to it.
+  // O_NONBLOCK, because opening a named pipe would otherwise block until somebody writes to it.
   Descriptor file(::open(file_name(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return std::unexpected(file_error(path, "opening", errno));
   struct stat info;

@@ -1,4 +1,4 @@
-// Local files, for those who read them directly.
+// Local files and file descriptors, for code that doesn't go through a store.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +10,11 @@
 
 namespace tamber::platform {
 
-// A system call that failed on a file, as an error: what was tried, and `code`, its errno.
+// Converts errno (`code`) of a failed system call to an error; `tried` says what was attempted.
 Error file_error(const StorePath& path, std::string_view tried, int code,
                  std::source_location where = std::source_location::current());
 
-// An open file descriptor; closed by its owner's end.
+// RAII owner of a file descriptor.
 class Descriptor {
  public:
   Descriptor() = default;
@@ -33,20 +33,20 @@ class Descriptor {
   int fd_ = -1;
 };
 
-// A file open for reading, from any number of threads at once. Stays readable when it is removed meanwhile.
+// A file open for reading. Thread-safe. Stays readable after it is removed.
 class ReadableFile {
  public:
   static Result<ReadableFile> open(const StorePath& path);
 
   const StorePath& path() const { return path_; }
-  // As it was when the file was opened.
+  // The size when the file was opened.
   uint64_t size() const { return size_; }
 
   // Fills `into` with the bytes from `offset` on, or fails.
   Result<> read(uint64_t offset, std::span<uint8_t> into) const;
 
-  // The same without ever waiting for the device: takes what the system has in memory and returns how many bytes, from
-  // the start, that was. Never fails; what is wrong shows in read().
+  // Non-blocking: reads only what is in the page cache (RWF_NOWAIT), and returns how many bytes, from the start, it
+  // got. Never fails: errors show up in read().
   size_t read_cached(uint64_t offset, std::span<uint8_t> into) const;
 
  private:
@@ -58,8 +58,8 @@ class ReadableFile {
   uint64_t size_;
 };
 
-// A new directory ".tmp" + 6 characters in the system's place for temporary files; removed with all it holds when this
-// object goes.
+// A new directory (".tmp" + 6 characters) in the system's temporary directory. The destructor removes it with its
+// contents.
 class TemporaryDirectory {
  public:
   static Result<TemporaryDirectory> create();

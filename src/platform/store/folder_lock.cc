@@ -39,8 +39,7 @@ std::unexpected<Error> still_held(const StorePath& path) {
 
 }  // namespace
 
-// Whoever comes passes a gate first, the lock on the folder above, and leaves it open behind him. Who wants the folder
-// alone closes it while he waits: with many writers, there would never be a moment without any.
+// Writer-preferring lock: readers briefly take the parent's lock, so a waiting writer can keep new readers out.
 
 Result<FolderLock> FolderLock::share(const StorePath& path) {
   auto last = Clock::now() + std::chrono::seconds(10);
@@ -67,7 +66,7 @@ Result<> FolderLock::remove(std::string_view name) const {
 }
 
 Result<> FolderLock::sync() const {
-  // Some file systems have nothing to sync in a directory and say so.
+  // Some file systems don't support fsync of directories.
   if (::fsync(folder_.get()) == 0 || errno == EINVAL) return {};
   return std::unexpected(file_error(path_, "syncing the directory", errno));
 }
@@ -83,7 +82,7 @@ std::optional<Descriptor> take_turn(const StorePath& path, Clock::time_point las
 }
 
 std::optional<int64_t> last_change(const StorePath& folder) {
-  // Network file systems may tell what was true a minute ago.
+  // Only local file systems: others may return cached times that are a minute old.
   constexpr unsigned kXfs = 0x58465342, kZfs = 0x2fc12fc1;
   constexpr unsigned reliable[] = {EXT4_SUPER_MAGIC,     kXfs, kZfs, BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC, TMPFS_MAGIC,
                                    OVERLAYFS_SUPER_MAGIC};
@@ -92,7 +91,7 @@ std::optional<int64_t> last_change(const StorePath& folder) {
   if (::statfs(file_name(folder).c_str(), &system) != 0 || ::stat(file_name(folder).c_str(), &info) != 0 ||
       !std::ranges::count(reliable, static_cast<unsigned>(system.f_type)))
     return std::nullopt;
-  // Ext2, ext3 and small inodes of ext4 count whole seconds, in which a lot may happen.
+  // ext2, ext3 and small inodes of ext4 store whole seconds, too coarse to detect changes.
   if (info.st_mtim.tv_nsec == 0) return std::nullopt;
   return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec;
 }

@@ -1,4 +1,4 @@
-// Folders of the local file system that processes share: locks on them, and whether they changed.
+// Locks between processes (flock) on local folders, and a check whether a folder has changed.
 #pragma once
 
 #include <chrono>
@@ -8,19 +8,19 @@
 
 namespace tamber::platform {
 
-// Many may share a folder, or one has it alone. A lock goes with its object, and with a process that is killed.
+// Shared or exclusive lock on a folder. Released by the destructor, and by the system if the process is killed.
 class FolderLock {
  public:
-  // Waits for whoever has the folder alone; but not for good, since that may be a process that was halted: kTimedOut.
-  // Locks nothing where the file system knows no such locks.
+  // Shared lock. Waits for an exclusive lock to be released, but only for some seconds, since its process may be
+  // suspended: kTimedOut. On file systems without locks it succeeds without locking.
   static Result<FolderLock> share(const StorePath& folder);
-  // Nobody new gets a share while this waits. kTimedOut when those who have one keep it for longer than `patience`.
-  // Nothing where the file system knows no such locks.
+  // Exclusive lock. New shared locks wait while this one waits; kTimedOut if existing ones are held for longer than
+  // `timeout`. nullopt on file systems without locks.
   static Result<std::optional<FolderLock>> alone(const StorePath& folder, std::chrono::milliseconds patience);
 
-  // Removes a file from the folder as it was when it was locked, whatever has its name now.
+  // Removes a file from the locked folder, even if another folder has taken its name since.
   Result<> remove(std::string_view name) const;
-  // What was removed stays removed after a power cut.
+  // Syncs the folder (fsync), so that removals survive a power failure.
   Result<> sync() const;
 
  private:
@@ -30,13 +30,13 @@ class FolderLock {
   Descriptor folder_;
 };
 
-// Has a local folder for itself, apart from FolderLocks, as long as this is kept. For courtesy alone: nothing when
-// others don't let go of it until `last`, and at once where there is no such folder or no such lock. Asks sixteen
-// times, so those who wait get it in no certain order.
+// Advisory lock for taking turns, independent of FolderLock: exclusive while the descriptor is kept. nullopt when others
+// hold it until `last`, and at once if the folder is missing or its file system has no locks. Polls sixteen times, so
+// waiting processes get it in no particular order.
 std::optional<Descriptor> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
 
-// When a name last came into a local folder or left it, in nanoseconds as its file system counts. Nothing when the
-// folder isn't there, or its file system's times are too coarse or too old to tell.
+// Modification time of a folder in nanoseconds: changes when an entry is added or removed. nullopt if the folder is
+// missing, or if the times of its file system are too coarse or too old to detect changes.
 std::optional<int64_t> last_change(const StorePath& folder);
 
 }  // namespace tamber::platform

@@ -1,4 +1,4 @@
-// Answers of services, which are not to be trusted.
+// Helpers for untrusted JSON responses.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace tamber::platform {
 
-// The text of that name in a JSON object; empty when there is none, whatever the value is.
+// The string member `name` of a JSON object; empty if it is missing or not a string.
 inline std::string text_in(const nlohmann::json& json, const char* name) {
   if (!json.is_object()) return "";
   auto found = json.find(name);

@@ -1,7 +1,7 @@
-// The local file system as a store.
+// Object store on the local file system.
 //
-// A file gets its name only when it is whole: it is written as ".tmp…" in the directory where it will lie, synced, and
-// renamed. So a crash at any moment leaves the old object or the new one, and at most a file that cleanup recognises.
+// Atomic writes: a temporary file (".tmp…") in the target directory is written, synced (fsync) and renamed into place.
+// A crash leaves the old object or the new one, and at most a temporary file that cleanup recognises.
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -22,22 +22,22 @@ namespace {
 constexpr std::string_view kTarget = "tamber::store";
 constexpr std::string_view kTemporary = ".tmp";
 
-// A name for what is still being made. It keeps the end of the final one, because cleanup goes by extensions.
+// Name of a temporary file. It ends like the final name, because cleanup decides by extension.
 StorePath temporary_name(const StorePath& path) {
-  constexpr size_t kMostKept = 200;  // of the 255 bytes that a name may have
+  constexpr size_t kMostKept = 200;  // of at most 255 bytes in a file name
   auto name = path.name();
   if (name.size() > kMostKept) name.remove_prefix(name.size() - kMostKept);
   return path.parent().child(std::string(kTemporary) + make_uuid_text() + "-" + std::string(name));
 }
 
-// Without an e-tag: the times of files are too coarse to tell one from the next.
+// No ETag: modification times are too coarse to tell two versions apart.
 ObjectInfo info_of(const StorePath& path, const struct stat& info) {
   auto modified = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
   return {path, static_cast<uint64_t>(info.st_size), std::chrono::system_clock::time_point(modified), {}};
 }
 
-// A directory held open, so that what happens in it can't fail for want of a descriptor, or meet another directory that
-// took its name.
+// An open directory. Calls relative to its descriptor can't fail for lack of descriptors, nor reach another directory
+// that took its name.
 class Directory {
  public:
   static Result<Directory> open(const StorePath& path) {
@@ -45,14 +45,14 @@ class Directory {
     if (!directory) return std::unexpected(file_error(path, "opening the directory", errno));
     return Directory(path, std::move(directory));
   }
-  // Makes it when it is missing, with those above it.
+  // Creates the directory and its parents if necessary, and opens it.
   static Result<Directory> make(const StorePath& path, bool durable);
 
   int get() const { return descriptor_.get(); }
   const StorePath& path() const { return path_; }
 
   Result<> sync() const {
-    // Some file systems have nothing to sync in a directory and say so.
+    // Some file systems don't support fsync of directories.
     if (::fsync(descriptor_.get()) == 0 || errno == EINVAL) return {};
     return std::unexpected(file_error(path_, "syncing the directory", errno));
   }
@@ -85,16 +85,16 @@ Result<Directory> Directory::make(const StorePath& path, bool durable) {
 int rename_new(int from_directory, const char* from, int to_directory, const char* to) {
   if (::renameat2(from_directory, from, to_directory, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
-  // The file system doesn't know the flag; a hard link never replaces either.
+  // No RENAME_NOREPLACE here. link() doesn't replace existing files either.
   if (::linkat(from_directory, from, to_directory, to, 0) != 0) {
-    if (errno == EPERM) errno = EOPNOTSUPP;  // so file systems without links say it
+    if (errno == EPERM) errno = EOPNOTSUPP;  // some file systems without hard links return EPERM
     return -1;
   }
   ::unlinkat(from_directory, from, 0);
   return 0;
 }
 
-// Gives a file of one directory a name in another, or the same.
+// Renames a file, also from one directory to another.
 Result<> move_file(const Directory& from, const StorePath& source, const Directory& to, const StorePath& target,
                    IfExists if_exists) {
   std::string old_name(source.name()), new_name(target.name());
@@ -105,7 +105,7 @@ Result<> move_file(const Directory& from, const StorePath& source, const Directo
   return std::unexpected(file_error(target, "renaming to this name", errno));
 }
 
-// A file in the making.
+// A temporary file until publish() renames it into place.
 class NewFile final : public Upload {
  public:
   static Result<std::unique_ptr<NewFile>> create(const StorePath& path, bool durable) {
@@ -123,7 +123,7 @@ class NewFile final : public Upload {
   }
 
   ~NewFile() override {
-    // Without a copy, since memory may have run out. The name ends its path, and so with a 0.
+    // No std::string here, since memory may have run out. name() is the end of the path, so it is zero-terminated.
     if (!published_) ::unlinkat(directory_->get(), temporary_.name().data(), 0);
   }
 
@@ -132,7 +132,7 @@ class NewFile final : public Upload {
     while (done < bytes.size()) {
       ssize_t count =
           ::pwrite(file_.get(), bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
-      if (count == 0) errno = ENOSPC;  // some file systems say it so
+      if (count == 0) errno = ENOSPC;  // how some file systems report a full disk
       if (count <= 0 && errno != EINTR) return std::unexpected(file_error(path_, "writing", errno));
       if (count > 0) done += static_cast<size_t>(count);
     }
@@ -141,7 +141,7 @@ class NewFile final : public Upload {
 
   Result<> put_part(size_t, uint64_t offset, const Buffer& bytes) override {
     TRY(write(offset, bytes.bytes()));
-    // The device starts now, so that there is little left to wait for at the end. What fails here fails there as well.
+    // Start writeback now, so that the final fsync has little left to wait for. It reports errors, too.
     if (durable_)
       ::sync_file_range(file_.get(), static_cast<off_t>(offset), static_cast<off_t>(bytes.size()),
                         SYNC_FILE_RANGE_WRITE);
@@ -158,7 +158,7 @@ class NewFile final : public Upload {
     if (!durable_) return "";
     auto synced = directory_->sync();
     if (synced) return "";
-    // Others may have seen by now who was the first. That can't be taken back, so it is no failure.
+    // Other writers may have seen the new object already. That can't be undone, so report success.
     if (if_exists == IfExists::Replace) return std::unexpected(std::move(synced).error());
     log_warning(kTarget, "{} is there, but might not survive a power cut: {}", file_name(path_),
                 synced.error().display());
@@ -166,7 +166,7 @@ class NewFile final : public Upload {
   }
 
  private:
-  // Over a network, a file may get its name and only the answer be lost.
+  // On network file systems, a rename may succeed although its reply is lost.
   bool has_its_name() const {
     struct stat ours, there;
     return ::fstat(file_.get(), &ours) == 0 &&
@@ -187,7 +187,7 @@ class NewFile final : public Upload {
   StorePath temporary_;
   Descriptor file_;
   bool durable_;
-  bool published_ = false;  // else there may still be the temporary name
+  bool published_ = false;  // otherwise the temporary file may still exist
 };
 
 class LocalFolder final : public HeldDirectory {
@@ -195,7 +195,7 @@ class LocalFolder final : public HeldDirectory {
   LocalFolder(Directory directory, bool durable, bool on_trial)
       : directory_(std::make_shared<const Directory>(std::move(directory))), durable_(durable), on_trial_(on_trial) {}
 
-  // Directories with something in them can't be removed so.
+  // rmdir() fails if a directory isn't empty.
   ~LocalFolder() override {
     if (on_trial_ && ::rmdir(file_name(directory_->path()).c_str()) == 0)
       ::rmdir(file_name(directory_->path().parent()).c_str());
@@ -233,7 +233,7 @@ Result<> each_entry(const StorePath& path, Use use) {
     if (type == DT_UNKNOWN) {
       struct stat info;
       if (::fstatat(::dirfd(directory.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) {
-        if (errno == ENOENT) continue;  // it went meanwhile
+        if (errno == ENOENT) continue;  // removed in the meantime
         break;
       }
       type = IFTODT(info.st_mode);
@@ -259,7 +259,7 @@ class LocalReader final : public Reader {
   ReadableFile file_;
 };
 
-// A link that somebody else put in the place of a folder may lead to files that only this process may remove.
+// Symlink attack: another user may have replaced a folder by a link to files that only this process may remove.
 Result<> check_links_above(const StorePath& path) {
   for (const StorePath& folder : {path.parent(), path.parent().parent()}) {
     struct stat info;
@@ -345,13 +345,13 @@ class LocalStore final : public StoreClient {
     auto parent = Directory::open(path.parent());
     if (!parent && parent.error().is(kObjectNotFound)) return std::unexpected(file_error(path, "removing", ENOENT));
     if (!parent) return std::unexpected(std::move(parent).error());
-    // First out of sight at once, so that nobody ever sees half a directory under its name.
+    // Atomic: rename the directory first, so that nobody sees half of it under its name.
     auto doomed = temporary_name(path);
     int failure = ::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0 ? 0 : errno;
     struct stat info;
-    if (failure && ::stat(file_name(doomed).c_str(), &info) != 0) {  // else only the answer got lost
-      // Mount points and directories of a lower layer can't move, and a new name may need room that only this removal
-      // makes. Whatever else is wrong, half a directory would be worse than all of it.
+    if (failure && ::stat(file_name(doomed).c_str(), &info) != 0) {  // else only the reply was lost
+      // Mount points and directories in the lower layer of an overlay can't be renamed, and a full disk may have no
+      // room for the new name: remove in place. After any other error, keep the directory whole.
       if (failure == EBUSY || failure == EXDEV || failure == ENOSPC || failure == EDQUOT) return remove_all(path);
       return std::unexpected(file_error(path, "removing", failure));
     }
@@ -382,7 +382,7 @@ class LocalStore final : public StoreClient {
         // Links to directories are not followed: cleanup removes what it finds here.
         if (type == DT_DIR) {
           directories.push_back(std::move(path));
-        } else if (auto info = head(path)) {  // or it went meanwhile
+        } else if (auto info = head(path)) {  // otherwise removed in the meantime
           more = visit(*info);
         }
         return more;
@@ -410,7 +410,7 @@ class LocalStore final : public StoreClient {
  private:
   static Result<> remove_all(const StorePath& path) {
     std::error_code error;
-    // Who holds a directory may still put something into it, or somebody else be removing it too.
+    // Retry: a process with an open handle may still add files, and others may be removing the same directory.
     for (int tries = 10; tries; --tries) {
       std::filesystem::remove_all(file_name(path), error);
       if (!error) return {};
@@ -418,8 +418,8 @@ class LocalStore final : public StoreClient {
     return std::unexpected(file_error(path, "removing", error.value()));
   }
 
-  // What remove_directory() has taken out of sight, here or in a process that was killed meanwhile. Nothing else makes
-  // directories of such names. It is gone for everybody, so whatever of it can't be removed now is no failure.
+  // Deletes directories that remove_directory() has renamed, also in a process that was killed since. Nothing else
+  // creates directories with such names. Errors are only logged: for users, the directory is gone.
   static void remove_doomed(const StorePath& directory) {
     constexpr size_t kUuid = 36;
     auto looked = each_entry(directory, [&](std::string_view name, unsigned char type) {

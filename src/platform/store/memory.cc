@@ -1,4 +1,4 @@
-// Objects in memory.
+// In-memory object store.
 #include <map>
 #include <mutex>
 
@@ -85,7 +85,7 @@ class MemoryStore final : public StoreClient {
     return {};
   }
 
-  // Page by page, for visitors who soon have enough; without the lock while they look, since they may come back.
+  // Page by page, since visitors may stop early. The lock is released for visits, since visitors may call the store.
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
     constexpr size_t kPage = 1000;
     std::vector<ObjectInfo> page;
@@ -114,7 +114,7 @@ class MemoryStore final : public StoreClient {
       size_t slash = std::min(path.find('/', prefix), path.size());
       bool is_object = slash == path.size();
       (is_object ? names.objects : names.directories).push_back(path.substr(prefix, slash - prefix));
-      // Behind all that lies in a directory.
+      // Skip everything in that directory.
       at = is_object ? std::next(at) : objects_.lower_bound(path.substr(0, slash) + char('/' + 1));
     }
     return names;
@@ -153,8 +153,8 @@ class MemoryStore final : public StoreClient {
    private:
     MemoryStore& store_;
     StorePath path_;
-    std::mutex mutex_;                                // for what follows
-    std::vector<std::pair<uint64_t, Buffer>> parts_;  // by index: of a part that was sent again, the last one counts
+    std::mutex mutex_;                                // guards parts_
+    std::vector<std::pair<uint64_t, Buffer>> parts_;  // by index; a part that is sent again replaces the earlier one
   };
 
   static std::unexpected<Error> missing(const StorePath& path) {
@@ -182,7 +182,7 @@ class MemoryStore final : public StoreClient {
     return std::to_string(number);
   }
 
-  // By the text of the path, so that what lies below a directory lies side by side.
+  // Ordered by path text, so that the contents of a directory are adjacent.
   struct ByText {
     using is_transparent = void;
     static std::string_view text(const StorePath& path) { return path.text(); }
@@ -191,7 +191,7 @@ class MemoryStore final : public StoreClient {
   };
   using Objects = std::map<StorePath, Object, ByText>;
 
-  // The first object of a directory, or behind the text `after`.
+  // The first object in a directory, or the first one after the path text `after`.
   Objects::iterator first_below(const StorePath& directory, std::string_view after = {}) {
     std::string start = directory.is_root() ? "" : directory.text() + "/";
     return objects_.upper_bound(std::max(std::string_view(start), after));

@@ -1,4 +1,4 @@
-// Names of objects.
+// Object paths.
 #pragma once
 
 #include <compare>
@@ -9,20 +9,20 @@
 
 namespace tamber::platform {
 
-// Where an object lies in its store: parts joined by "/", none of them empty, "." or "..", with no "/" at either end.
-// The empty path is the root. Part names are kept as they are, so that a directory called "50% off" stays that.
+// Path of an object in its store: components separated by "/", none of them empty, "." or "..", without "/" at either
+// end. The empty path is the root. Components are never decoded, so a directory called "50% off" keeps its name.
 class StorePath {
  public:
   StorePath() = default;
 
-  // Text that is a path already; a single "/" at either end is dropped. Anything else is refused.
+  // Parses a path; a single "/" at either end is dropped. Fails with kInvalidPath.
   static Result<StorePath> parse(std::string_view text);
 
-  // One part more. The name stays one part whatever it holds: "/", "." and ".." are escaped, so nothing that comes from
-  // a user can leave this directory.
+  // Appends one component. Safe against path traversal: "/", "." and ".." in `name` are escaped, so names that come
+  // from users can't leave this directory.
   StorePath child(std::string_view name) const;
 
-  // The last part; empty for the root.
+  // The last component; empty for the root.
   std::string_view name() const;
   StorePath parent() const;
   bool is_root() const { return text_.empty(); }

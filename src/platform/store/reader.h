@@ -1,4 +1,4 @@
-// Reading one object.
+// Random access to the bytes of one object.
 #pragma once
 
 #include <memory>
@@ -18,7 +18,7 @@ struct ByteRange {
   auto operator<=>(const ByteRange&) const = default;
 };
 
-// An open object of known size. Any number of threads may read at once. ObjectStore::open makes them.
+// An open object of known size. Thread-safe. Created by ObjectStore::open.
 class Reader {
  public:
   Reader(StorePath path, uint64_t size, uint64_t block_size)
@@ -27,26 +27,24 @@ class Reader {
 
   const StorePath& path() const { return path_; }
   uint64_t size() const { return size_; }
-  // What a single request should ask for at least.
+  // Requests should not be smaller than this.
   uint64_t block_size() const { return block_size_; }
 
-  // Exactly these bytes, or an error. Their address equals their offset in the object modulo 64, so whatever the file
-  // format aligned is aligned in memory.
+  // Reads exactly this range, or fails. The buffer's address equals the offset in the object modulo 64, so data that is
+  // aligned in the file is aligned in memory.
   Result<Buffer> read(ByteRange range) const;
   Result<Buffer> read_all() const { return read({0, size_}); }
 
-  // Fills memory of the caller's.
+  // Fills the caller's memory: all of it, or an error.
   virtual Result<> read_into(uint64_t offset, std::span<uint8_t> into) const = 0;
 
-  // Takes what needs no waiting, because it lies in the system's page cache; returns how many bytes, from the start,
-  // that was. Safe on compute threads.
+  // Non-blocking read from the page cache. Returns how many bytes, from the start, it got. Safe on compute threads.
   virtual size_t read_cached(uint64_t offset, std::span<uint8_t> into) const = 0;
 
-  // The whole object, when the reader has it in memory.
+  // The whole object if it is in memory; otherwise null.
   virtual const Buffer* resident() const { return nullptr; }
 
-  // An error unless the range lies inside the object: sizes that come from a file are not to be trusted, and memory is
-  // reserved only for what is there.
+  // Bounds check. Ranges that come from a file are untrusted, so check them before allocating memory.
   Result<> check(ByteRange range) const;
 
  private:
@@ -57,7 +55,7 @@ class Reader {
 
 using ReaderPtr = std::shared_ptr<const Reader>;
 
-// An object whose bytes are at hand.
+// A reader for bytes in memory.
 ReaderPtr reader_of(StorePath path, Buffer bytes, uint64_t block_size);
 
 }  // namespace tamber::platform

@@ -1,4 +1,4 @@
-// Credentials and tokens that expire.
+// Cache for credentials and tokens that expire.
 #pragma once
 
 #include <chrono>
@@ -11,8 +11,8 @@
 
 namespace tamber::platform {
 
-// Asks `source` only when nothing is known yet, or what is known expires within `offset`. One asks, others wait for
-// him, as long as their work is wanted. Failures are not kept.
+// Calls `source` only if no value is cached, or if it expires within `offset`. While one thread does that, others wait
+// until they are cancelled. Errors are not cached.
 template <class T>
 std::function<Result<T>()> renewed(std::function<Result<T>()> source, std::chrono::nanoseconds offset) {
   struct Known {

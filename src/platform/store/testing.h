@@ -1,4 +1,4 @@
-// Stores for tests: objects in memory behind calls that a test may watch, fail or interrupt.
+// Test stores: in memory, with calls that a test may watch, fail or interrupt.
 #pragma once
 
 #include <functional>
@@ -45,7 +45,7 @@ class ForwardingStore : public StoreClient {
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
 };
 
-// One call that fails: before it did anything, or after, when only the answer is lost.
+// Fault injection: fails one call, either before it has an effect or after, as if only the response was lost.
 struct Failure {
   int failing = 0;  // which call from now on; 0: none
   bool afterwards = false;
@@ -62,7 +62,7 @@ struct Failure {
   }
 };
 
-// Each of its calls, but for uploads and directories, may be the one that fails.
+// Any of its calls may be the one that fails, except uploads and those on directories.
 class FailingStore final : public ForwardingStore {
  public:
   explicit FailingStore(Failure& call) : call(call) {}

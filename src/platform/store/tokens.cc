@@ -25,7 +25,7 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
   std::string token = text_in(json, "access_token");
   if (!response->ok() || token.empty())
     return refused("no token, but the answer " + std::to_string(response->status) + " " + text_in(json, "error"));
-  // Some services write the number as text.
+  // Some services send the number as a string.
   auto given = json.value("expires_in", nlohmann::json(3600));
   int64_t seconds = given.is_string()   ? std::strtoll(given.get<std::string>().c_str(), nullptr, 10)
                     : given.is_number() ? given.get<int64_t>()

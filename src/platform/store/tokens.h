@@ -1,4 +1,4 @@
-// Bearer tokens of services that speak OAuth 2.
+// OAuth 2 bearer tokens.
 #pragma once
 
 #include <chrono>
@@ -13,20 +13,20 @@ struct Token {
   std::optional<std::chrono::system_clock::time_point> expires;
 };
 
-// Gives the token to send. Any thread may call it, and it may wait for a service.
+// Returns the token to send. Thread-safe; may wait for a service.
 using Tokens = std::function<Result<std::string>()>;
 
 inline Tokens fixed_token(std::string text) {
   return [text = std::move(text)] { return text; };
 }
 
-// Asks `source` for a new one some minutes before the old one expires. One asks, others wait for him.
+// Caches the token of `source`. Refreshes it some minutes before it expires; other threads wait for that.
 Tokens cached(std::function<Result<Token>()> source);
 
-// The token that a service answers with. `whose` names it in errors, which never have more of the answer.
+// Requests a token from an OAuth 2 service. Errors name the service by `whose`, and never quote its response in full.
 Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http = false);
 
-// "Authorization: Bearer …".
+// Adds the header "Authorization: Bearer …".
 SignRequest bearer(Tokens tokens);
 
 }  // namespace tamber::platform

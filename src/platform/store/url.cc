@@ -16,7 +16,7 @@ int hex_value(char c) {
   return -1;
 }
 
-// What may not stand in a URL as it is becomes "%" and two digits.
+// Percent-encodes the characters that are not allowed in a URL.
 std::string encoded(std::string_view text) {
   std::string result;
   for (unsigned char c : text) {
@@ -48,7 +48,7 @@ std::string resolved(std::string_view path) {
   return directory || result.empty() ? result + "/" : result;
 }
 
-// Cuts `text` at the first of `marks` and returns what stood behind it.
+// Cuts `text` at the first `mark` and returns the rest behind it.
 std::string_view cut_at(std::string_view& text, char mark) {
   auto at = text.find(mark);
   if (at == text.npos) return {};
@@ -114,7 +114,7 @@ std::string without_secrets(std::string_view location) {
     url->fragment.clear();
     return url->text();
   }
-  // A "/" in a password, as many keys have, makes it no URL.
+  // Keys used as passwords often contain "/", which makes the URL invalid. Cut at the last "@" instead.
   auto authority = location.find("://"), at = location.rfind('@');
   if (authority == location.npos || at == location.npos || at < authority) return std::string(location);
   return std::string(location.substr(0, authority + 3)) + std::string(location.substr(at + 1));

@@ -17,13 +17,13 @@ struct Url {
   std::string query;
   std::string fragment;
 
-  // Nothing when the text is no absolute URL.
+  // nullopt if the text isn't an absolute URL.
   static std::optional<Url> parse(std::string_view text);
   std::string text() const;
 };
 
-// A location as errors and logs may show it. User, password, query and fragment of a URL may be secrets: it comes
-// without them. Other texts stay as they are.
+// Redacts a URL for errors and logs: drops user, password, query and fragment, which may be secrets. Other texts stay
+// as they are.
 std::string without_secrets(std::string_view location);
 
 // "%41" to "A"; a "%" without two hexadecimal digits stays.
