@@ -19,7 +19,7 @@ void append_float(T value, std::string& key) {
   key.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-// The greatest key of an integer type.
+// The largest key of an integer type.
 uint64_t most_keys(TypeId key) {
   switch (key) {
     case TypeId::Int8: return INT8_MAX;
@@ -111,7 +111,8 @@ void ColumnAppender::reserve(size_t rows) {
   }
 }
 
-// Rebases the offsets of a run onto what is here. `first` and `items` tell where the run's bytes or items lie.
+// Appends the offsets of a run, rebased to the end of this column. Returns in `first` and `items` which bytes or items
+// of `from` they cover.
 template <class Offset>
 Result<> ColumnAppender::append_offsets(const Array& from, size_t start, size_t count, size_t& first, size_t& items) {
   auto offsets = from.offsets<Offset>().subspan(start, count + 1);
@@ -160,7 +161,7 @@ Result<> ColumnAppender::append_keys(const Array& from, size_t start, size_t cou
     values_.append(from.values.data() + start * width, count * width);
     return {};
   }
-  // To fill a table of 64 entries takes as long as to look one up in a map.
+  // Filling 64 entries of a table costs as much as one lookup in a map.
   std::unordered_map<uint64_t, uint64_t>* met = nullptr;
   if (merged.from != from.dictionary) {
     if (from.dictionary->length / 64 > count) {

@@ -1,4 +1,4 @@
-// Columns put together from pieces of other columns.
+// Builds a column from pieces of other columns.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace tamber::platform {
 
-// Collects runs of rows from columns of one type, whatever the type. concat, interleave, and take and filter of nested
-// columns are this with different runs. After an error the appender is of no more use.
+// Appends runs of rows from columns of one type, whatever the type. Basis of concat and interleave, and of take and
+// filter for nested columns. Not usable after an error.
 class ColumnAppender {
  public:
   explicit ColumnAppender(TypePtr type);
@@ -22,15 +22,15 @@ class ColumnAppender {
   ArrayPtr finish() &&;
 
  private:
-  // Dictionaries that differ are merged as their entries are used: the first is kept as it is, and others' keys are
-  // mapped to equal entries of it, or to entries added behind.
+  // Dictionary unification. The first dictionary is kept; keys of other dictionaries are mapped to equal entries in it,
+  // or to new entries that are appended on first use.
   struct Merged {
     ArrayPtr first;
-    std::unique_ptr<ColumnAppender> all;  // once there is a second one: the first's entries, then new ones
+    std::unique_ptr<ColumnAppender> all;  // null until there is a second one; the first's entries, then new ones
     std::unordered_map<std::string, uint64_t> entries;  // row bytes to key
     ArrayPtr from;                                      // the dictionary that `keys` maps
     std::vector<uint64_t> keys;
-    // For short runs from large dictionaries, which may take turns: only the keys that were met.
+    // Sparse mapping, for short runs from large dictionaries that alternate: only the keys that were used.
     std::unordered_map<ArrayPtr, std::unordered_map<uint64_t, uint64_t>> met;
   };
 
@@ -49,9 +49,9 @@ class ColumnAppender {
   std::unique_ptr<Merged> dictionary_;
 };
 
-// Appends bytes that are equal for two rows of one type exactly when the rows are: what hash tables of rows use as
-// keys. Dictionaries as what their keys mean. Floats are compared by value, -0.0 as 0.0 and every NaN alike, or by
-// their bits: where one row shall stand for both.
+// Row encoding, for hash tables with rows as keys: two rows of one type have equal bytes exactly if they are equal.
+// Dictionary keys are resolved. FloatKey::Value compares floats by value (-0.0 equals 0.0, all NaNs are equal);
+// FloatKey::Bits compares their bits, for callers that keep one row in place of both.
 enum class FloatKey : uint8_t { Value, Bits };
 void append_row_key(const Array& array, size_t row, std::string& key, FloatKey floats = FloatKey::Value);
 

@@ -18,7 +18,7 @@ constexpr std::string_view sign_of(Arithmetic how) {
   return signs[static_cast<size_t>(how)];
 }
 
-// Gives the result of one row and whether it has one.
+// Computes one row. False on integer overflow and division by zero.
 template <Arithmetic how, class T>
 bool apply(T a, T b, T& out) {
   if constexpr (is_float_value<T>) {
@@ -34,7 +34,7 @@ bool apply(T a, T b, T& out) {
     if constexpr (how == Arithmetic::Subtract) return !__builtin_sub_overflow(a, b, &out);
     if constexpr (how == Arithmetic::Multiply) return !__builtin_mul_overflow(a, b, &out);
     if (b == 0) return false;
-    // The one quotient that does not fit.
+    // The smallest integer divided by -1 overflows.
     if (std::is_signed_v<T> && b == T(-1))
       return how == Arithmetic::Divide ? !__builtin_sub_overflow(T(0), a, &out) : (out = 0, true);
     out = how == Arithmetic::Divide ? T(a / b) : T(a % b);
@@ -67,7 +67,7 @@ Result<ArrayPtr> compute_rows(const Datum& left, const Datum& right, size_t rows
   else
     loop(each, each);
   if (!all_fit) {
-    // What lies under a null may well not fit; only rows that have a result can fail.
+    // Values under nulls are undefined and may overflow, so check only valid rows.
     for (size_t i = 0; i < rows; ++i) {
       T x = a[left.repeated ? 0 : i], y = b[right.repeated ? 0 : i], ignored;
       if ((validity.present() && !validity[i]) || apply<how>(x, y, ignored)) continue;
@@ -95,7 +95,7 @@ Result<ArrayPtr> compute_rows(Arithmetic how, const Datum& left, const Datum& ri
   return compute_rows<Arithmetic::Remainder, T>(left, right, rows, type, validity);
 }
 
-// The type of the result; nothing where the operation has no meaning.
+// The type of the result; null if the operation is not defined for these types.
 TypePtr result_type(Arithmetic how, const TypePtr& left, const TypePtr& right) {
   bool sum = how == Arithmetic::Add || how == Arithmetic::Subtract;
   if (*left == *right) {

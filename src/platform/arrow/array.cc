@@ -50,7 +50,7 @@ Result<> check_text(const Array& array) {
   for (size_t i = 1; i < array.length && sound; ++i)
     if (auto at = static_cast<size_t>(offsets[i] - offsets[0]); at < bytes.size()) sound = (bytes[at] & 0xC0) != 0x80;
   if (sound) return {};
-  // Under a null anything may lie.
+  // Values under nulls are undefined, so check the valid rows only.
   TextColumn<Offset> texts(array);
   for (size_t i = 0; i < array.length; ++i)
     if (array.is_valid(i) && !is_utf8(texts[i])) return damaged(array, fmt::format("row {} is not UTF-8", i));
@@ -331,7 +331,7 @@ Result<> check(const Array& array, bool text) {
     if (width == 0) return {};
     if (buffer.size() / width < count)
       return damaged(array, fmt::format("{} of {} bytes for {} times {}", what, buffer.size(), count, width));
-    // Vector code loads 16-byte numbers in one piece. Bytes of other widths are only ever copied.
+    // SIMD code needs aligned numbers of up to 16 bytes. Values of other widths are only ever copied.
     size_t alignment = type.id == TypeId::FixedSizeBinary ? 1 : std::min<size_t>(width & -width, 16);
     if (reinterpret_cast<uintptr_t>(buffer.data()) % alignment != 0)
       return damaged(array, fmt::format("{} at an odd address", what));

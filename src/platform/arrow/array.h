@@ -1,4 +1,4 @@
-// Columns and batches of them, as Arrow lays them out in memory.
+// Arrow arrays (columns) and record batches.
 #pragma once
 
 #include <span>
@@ -11,10 +11,10 @@ namespace tamber::platform {
 struct Array;
 using ArrayPtr = std::shared_ptr<const Array>;
 
-// One column: its type, its length and what its layout needs. Immutable once shared.
+// One column in Arrow's memory layout. Immutable once shared.
 //
-// Buffers and children always begin at row 0 of the array, so nobody has an offset to forget: slicing a column slices
-// what it holds, without copying values. Only bits keep an offset, inside their Bitmap.
+// Buffers and children always begin at row 0, so there is no offset to forget: slicing an array slices its buffers,
+// without copying values. Only bits keep an offset, inside their Bitmap.
 struct Array {
   TypePtr type;
   size_t length = 0;
@@ -48,7 +48,7 @@ struct Array {
   ArrayPtr slice(size_t offset, size_t length) const;
 };
 
-// A text or binary column's values without the look at its type for each.
+// Access to the values of a text or binary column, without checking the type for each value.
 template <class Offset>
 class TextColumn {
  public:
@@ -67,7 +67,7 @@ class TextColumn {
 // Whether row i has a value: a dictionary's row is also null where its key points at a null.
 Bitmap logical_validity(const Array& array);
 
-// Arrays from their parts, which must fit; use check() for parts from outside.
+// Constructors. They don't validate the parts; use check() for parts from outside.
 ArrayPtr make_fixed(TypePtr type, size_t length, Buffer values, Bitmap validity = {});
 template <class T>
 ArrayPtr make_fixed(TypePtr type, std::vector<T> values, Bitmap validity = {}) {
@@ -82,33 +82,32 @@ ArrayPtr make_struct(TypePtr type, size_t length, std::vector<ArrayPtr> children
 ArrayPtr make_dictionary(TypePtr type, size_t length, Buffer keys, ArrayPtr dictionary, Bitmap validity = {});
 ArrayPtr make_text(const std::vector<std::string>& values, TypePtr type = utf8());
 
-// The same values under other nulls; `validity` replaces, it does not combine.
+// The same values with another validity bitmap, which replaces the old one.
 ArrayPtr with_validity(const Array& array, Bitmap validity);
-// The same values called by another type of the same layout; children keep theirs.
+// The same values (not copied) under another type of the same layout; children keep their types.
 ArrayPtr with_type(const Array& array, TypePtr type);
-// The same, children too: for types that differ in names, nullability and metadata of nested fields only, which is what
-// same_layout() tells.
+// The same, for children too. The types may differ only in names, nullability and metadata of nested fields: see
+// same_layout().
 ArrayPtr retyped(const Array& array, const TypePtr& type);
 bool same_layout(const DataType& left, const DataType& right);
 
 // `length` nulls of any type, nested ones included; a length of 0 gives the empty array.
 ArrayPtr make_nulls(const TypePtr& type, size_t length);
 
-// Deep equality of rows: types equal, nulls equal whatever lies beneath, floats by value with NaN equal to itself,
-// dictionaries by what their keys mean.
+// Deep equality of rows: types must be equal, nulls are equal whatever their values, floats are compared by value with
+// NaN equal to itself, dictionaries by their entries.
 bool equal(const Array& left, const Array& right);
 // The same for one row of each; types must be equal.
 bool equal_rows(const Array& left, size_t i, const Array& right, size_t j);
 
-// Checks everything that a reader of the array relies on: buffer sizes, offsets ascending and inside, keys in range,
-// children's lengths. With `text`, also that each text is UTF-8. Arrays from files, the network and JavaScript pass
-// through here before anything else sees them.
+// Validation: buffer sizes, ascending offsets within bounds, keys in range, lengths of children. With `text`, also
+// UTF-8. Required for every untrusted array: from files, the network and JavaScript.
 Result<> check(const Array& array, bool text);
 
-// The bytes that these rows take, whatever larger buffers they are slices of.
+// Size in bytes of these rows alone, even if their buffers are slices of larger ones.
 size_t sliced_size(const Array& array);
 
-// A copy that keeps none of the old buffers alive.
+// A copy with buffers of its own, so that the old ones can be freed.
 ArrayPtr deep_copy(const Array& array);
 
 // Columns of one length under a schema. A value: copies share the columns.
@@ -140,8 +139,8 @@ RecordBatch from_struct(const Array& array, Metadata schema_metadata = {});
 bool equal(const RecordBatch& left, const RecordBatch& right);
 size_t sliced_size(const RecordBatch& batch);
 
-// Batches, pulled by one consumer. An empty optional is the end, and stays so; after an error there is nothing more.
-// Dropping a stream stops all work behind it.
+// Stream of batches, pulled by one consumer. nullopt is the end; it is repeated, and follows an error, too. Destroying
+// a stream cancels all work behind it.
 class BatchStream {
  public:
   virtual ~BatchStream() = default;

@@ -1,4 +1,4 @@
-// Bits, the least significant of each byte first: validity, booleans and selections.
+// Bitmaps in Arrow's bit order (least significant first): validity, booleans and selections.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace tamber::platform {
 
-// An immutable run of bits that may begin anywhere in a byte.
+// Immutable view of bits that may start in the middle of a byte.
 class Bitmap {
  public:
   Bitmap() = default;
@@ -51,7 +51,7 @@ class Bitmap {
 
   Bitmap slice(size_t offset, size_t length) const { return Bitmap(bits_, offset_ + offset, length); }
 
-  // As Arrow wants them stored: from the first bit of a buffer, cleared behind the last. Copies when it must.
+  // As Arrow stores them: from the first bit of a buffer, with zeros behind the last. Copies only if necessary.
   Buffer to_buffer() const;
 
   const Buffer& buffer() const { return bits_; }
@@ -94,7 +94,7 @@ class BitmapBuilder {
   size_t length_ = 0;
 };
 
-// Both, where an absent bitmap counts as all set; absent when both are.
+// Bitwise AND. An absent bitmap counts as all set; the result is absent if both are.
 Bitmap both(const Bitmap& left, const Bitmap& right);
 // Combines two present bitmaps of equal length word by word: combine(uint64_t, uint64_t) -> uint64_t.
 template <class Combine>

@@ -1,4 +1,4 @@
-// Columns value by value. Kernels that know their sizes fill buffers directly instead.
+// Array builders, which append value by value. Kernels that know their sizes fill buffers directly instead.
 #pragma once
 
 #include <limits>
@@ -7,7 +7,7 @@
 
 namespace tamber::platform {
 
-// Remembers which rows are valid, at no cost while all are.
+// Builds a validity bitmap, which is allocated only when the first null comes.
 class ValidityBuilder {
  public:
   void append(bool valid) {

@@ -43,7 +43,7 @@ std::optional<int64_t> read_date(Reader& in) {
   return days_from_civil(signed_year, *month, *day);
 }
 
-// Nanoseconds of the day.
+// Returns nanoseconds since midnight.
 std::optional<int64_t> read_time(Reader& in) {
   auto hour = in.digits(1, 2);
   if (!hour || !in.skip(':')) return std::nullopt;

@@ -56,7 +56,7 @@ bool fit_number(From value, To& out) {
   } else if constexpr (std::is_floating_point_v<To>) {
     out = static_cast<To>(wide);
   } else if constexpr (is_float_value<From>) {
-    // Cut towards zero; both bounds are powers of two and so exact.
+    // Truncates. Both bounds are powers of two and therefore exact.
     auto whole = std::trunc(static_cast<double>(wide));
     double limit = std::ldexp(1.0, std::numeric_limits<To>::digits);
     if (!(whole < limit) || !(whole >= (std::is_signed_v<To> ? -limit : 0.0))) return false;
@@ -116,7 +116,7 @@ Result<ArrayPtr> cast_times(const Array& values, const TypePtr& to, CastOptions 
   auto convert = [&](size_t i, int64_t& out) {
     int64_t value = integer_at(values, i);
     if (to_date) {
-      // A day is whole, also before 1970.
+      // Round down to whole days, also before 1970.
       return !__builtin_mul_overflow(floor_divide(value, from_steps), to_steps, &out);
     }
     if (to_steps >= from_steps) return !__builtin_mul_overflow(value, to_steps / from_steps, &out);
@@ -165,7 +165,7 @@ bool parse_number(std::string_view text, T& out) {
 Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptions options) {
   const DataType& from = *values.type;
   if (from.id == TypeId::Decimal256 || to->id == TypeId::Decimal256) {
-    // Rare, so their text is the bridge.
+    // Decimal256 is rare, so it is converted through text.
     if (to->id == TypeId::Decimal256)
       return convert_rows<Int256>(values, to, options, [&](size_t i, Int256& out) {
         auto parsed = parse_decimal(value_text(values, i), to->precision, to->scale);
@@ -320,7 +320,7 @@ Result<ArrayPtr> parse_text(const Array& values, const TypePtr& to, CastOptions 
   return result;
 }
 
-// Between the four types of text and binary, and from fixed-size binary: the same bytes under other offsets.
+// Between the types of text and binary, and from fixed-size binary: the same bytes with other offsets.
 Result<ArrayPtr> cast_bytes(const Array& values, const TypePtr& to) {
   bool wide = layout_of(*to) == Layout::Bytes64;
   if (is_text(to->id) && !is_text(values.type->id))
@@ -461,7 +461,7 @@ bool can_cast(const DataType& from, const DataType& to) {
   if (from.id == TypeId::Boolean) return is_numeric(to.id) && !is_decimal(to.id);
   if (to.id == TypeId::Boolean) return is_plain_number(from.id);
   if (same_kind_of_time(from.id, to.id)) return true;
-  // A count of days or seconds is a number and back.
+  // Dates and times convert to and from their integer count.
   return (is_temporal(from.id) && is_integer(to.id)) || (is_integer(from.id) && is_temporal(to.id));
 }
 

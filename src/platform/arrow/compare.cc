@@ -8,8 +8,8 @@
 namespace tamber::platform {
 namespace {
 
-// One order for all floats: -0.0 equals 0.0, NaN equals itself and is greater than every number. Written without
-// branches, so that loops over it become vector code.
+// Total order of floats: -0.0 equals 0.0, NaN equals itself and is greater than every number. Branch-free, so that the
+// compiler can vectorize loops over it.
 template <class T>
 bool same(T a, T b) {
   if constexpr (std::is_floating_point_v<T>)
@@ -73,8 +73,8 @@ bool holds(Comparison how, int order) {
   return false;
 }
 
-// Bits from test(i) for every row. 64 answers become bytes first, which the compiler turns into vector code, and then
-// the bits of one word.
+// A bitmap of test(i) for every row. 64 results are first stored as bytes, which the compiler vectorizes, and then
+// packed into one word.
 template <class Test>
 Bitmap test_rows(size_t rows, Test&& test) {
   BitmapBuilder bits(rows);
@@ -114,7 +114,7 @@ Bitmap compare_text(Comparison how, const Array& left, const Array& right, bool 
   return test_rows(rows, [&](size_t i) { return holds(how, a[i].compare(b[one ? 0 : i])); });
 }
 
-// In 128 bits, since most moments in seconds can't be told in nanoseconds.
+// 128 bits, since most timestamps in seconds overflow 64 bits in nanoseconds.
 Bitmap compare_moments(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
   auto scaled = [](const Array& values, size_t i, int64_t by) {
     return Int128(*byte_width(*values.type) == 4 ? values.as<int32_t>()[i] : values.as<int64_t>()[i]) * by;
@@ -161,7 +161,7 @@ Datum all_null(size_t rows, bool repeated) {
   return {make_boolean(bits, bits), repeated};
 }
 
-// A word of rows that are surely true, and one of those surely false; the rest is null.
+// Three-valued logic for 64 rows at a time: one word has the rows that are true, one those that are false.
 struct Truth {
   explicit Truth(const Datum& value) : array(*value.array), repeated(value.repeated) {
     if (repeated) one = array.is_null(0) ? 0 : array.bits[0] ? 1 : -1;
@@ -211,7 +211,7 @@ Result<Datum> compare(Comparison how, const Datum& left, const Datum& right) {
   if (a.type->id == TypeId::Dictionary) {
     Datum value = right.repeated ? Datum::value(TRY(cast(right.array, b.type->value))) : Datum();
     if (right.repeated && a.dictionary->length <= a.length) {
-      // Each entry once instead of each row.
+      // Compare the dictionary's entries instead of the rows.
       auto answers = TRY(compare(how, {a.dictionary}, value));
       return Datum{TRY(take(*answers.array, *make_fixed(a.type->key, a.length, a.values, a.validity))), repeated};
     }

@@ -1,6 +1,6 @@
-// Kernels: functions from columns to columns. Each works on every type that its comment does not exclude, nested and
-// dictionary types included, and is written once for each memory layout. Results own fresh memory, or share their
-// input's where nothing changed. Failures are values; nothing wraps or reads out of bounds for checked arrays.
+// Compute kernels: functions from columns to columns. Each supports every type that its comment does not exclude,
+// nested and dictionary types included. Results own fresh memory, or share their input's where nothing changed.
+// Overflow is an error, and validated arrays (see check()) are never read out of bounds.
 #pragma once
 
 #include <functional>
@@ -9,21 +9,21 @@
 
 namespace tamber::platform {
 
-// A column, or one value that stands for every row. Kernels with two inputs take any mix; the result of two values is
-// again one value.
+// A column, or a scalar (`repeated`) that stands for every row. Kernels with two inputs take any mix; two scalars give
+// a scalar.
 struct Datum {
   ArrayPtr array;  // of length 1 when `repeated`
   bool repeated = false;
 
   static Datum value(ArrayPtr one) { return {std::move(one), true}; }
-  // The column of `rows` rows that this stands for.
+  // As a column: a scalar is repeated `rows` times.
   Result<ArrayPtr> expand(size_t rows) const;
 };
 
 // -- Choosing rows -------------------------------------------------------------------------------------------------
 
-// The rows at these positions, in their order, repeats allowed. Positions must lie inside the column. With an array of
-// any integer type as positions, a null position gives a null row.
+// Gathers the rows at these positions, in this order, repeats allowed. Positions must lie inside the column. With an
+// array of any integer type as positions, a null position gives a null row.
 Result<ArrayPtr> take(const Array& values, std::span<const uint32_t> rows);
 Result<ArrayPtr> take(const Array& values, const Array& rows);
 Result<RecordBatch> take(const RecordBatch& batch, std::span<const uint32_t> rows);
@@ -31,12 +31,11 @@ Result<RecordBatch> take(const RecordBatch& batch, std::span<const uint32_t> row
 // The rows whose bit is set.
 Result<ArrayPtr> filter(const Array& values, const Bitmap& keep);
 Result<RecordBatch> filter(const RecordBatch& batch, const Bitmap& keep);
-// A condition's result as a selection: true rows stay, false and null ones go.
+// Selection bitmap of a condition: set where it is true, clear where it is false or null.
 Bitmap selected(const Array& condition);
 
-// One after the other; all of one type. A single array comes back as it is. Dictionaries that differ are merged, equal
-// values into one entry; kKeyOverflow when the key type cannot address them all. 32-bit offsets that would overflow are
-// an error.
+// Concatenates arrays of one type. A single array is returned as it is. Different dictionaries are merged, with one
+// entry for equal values; kKeyOverflow if the key type is too narrow for that. Overflow of 32-bit offsets fails.
 Result<ArrayPtr> concat(std::span<const ArrayPtr> arrays);
 // Under the given schema: columns by position, types equal; names, nullability and metadata may differ.
 Result<RecordBatch> concat(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches);
@@ -67,11 +66,11 @@ enum class Comparison { Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEq
 // 0.0; NaN equals itself and is greater than every other number. Text and binary compare by bytes; lists and structs
 // for equality only.
 Result<Datum> compare(Comparison how, const Datum& left, const Datum& right);
-// A total order of rows under the same rules: negative, 0 or positive. Rows must be valid, and the columns outlive it.
+// Comparator for rows, with the same rules: negative, 0 or positive. Not for null rows. The columns must outlive it.
 using RowOrder = std::function<int(size_t left, size_t right)>;
 Result<RowOrder> row_order(const Array& left, const Array& right);
 
-// Three-valued: false AND null is false, true OR null is true.
+// Three-valued logic: false AND null is false, true OR null is true.
 Result<Datum> logical_and(const Datum& left, const Datum& right);
 Result<Datum> logical_or(const Datum& left, const Datum& right);
 Result<Datum> logical_not(const Datum& value);
@@ -83,9 +82,9 @@ Datum is_not_null(const Datum& value);
 
 enum class Arithmetic { Add, Subtract, Multiply, Divide, Remainder };
 
-// Both sides of one numeric type, or moments and durations of one unit where that has a meaning. Integer overflow and
-// integer division by zero are errors; floats follow IEEE. Null when either side is. Decimals are added and subtracted
-// only; their products are computed with as floats by who needs them.
+// Both sides of one numeric type, or timestamps and durations of one unit where that has a meaning. Integer overflow
+// and integer division by zero are errors; floats follow IEEE. Null if either side is. Decimals support only Add and
+// Subtract; callers cast them to floats for the rest.
 Result<Datum> arithmetic(Arithmetic how, const Datum& left, const Datum& right);
 Result<Datum> negate(const Datum& value);
 
@@ -96,13 +95,14 @@ struct SortKey {
   bool descending = false;
   bool nulls_first = true;
 };
-// The order of two batches' rows under the keys, nulls and direction included: negative, 0 or positive.
+// Comparator for rows of two batches by the sort keys, with nulls and direction: negative, 0 or positive.
 Result<RowOrder> key_order(const RecordBatch& left, const RecordBatch& right, std::span<const SortKey> keys);
-// Positions of the rows in sorted order as uint32_t, stable; only the first `limit` of them when given, which costs less
-// than sorting all.
+// Stable argsort: the positions of the rows in sorted order, as uint32_t. With `limit`, only the first ones (top-k),
+// which is cheaper than a full sort.
 Result<Buffer> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys, std::optional<size_t> limit = {});
 
-// Least and greatest valid value as arrays of one row; a null when there is none. NaN counts as the greatest number.
+// Minimum and maximum of the valid values, as arrays of one row; null if there are none. NaN counts as the greatest
+// number.
 struct MinMax {
   ArrayPtr min, max;
 };

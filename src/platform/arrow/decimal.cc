@@ -7,7 +7,7 @@ namespace {
 
 using UInt128 = unsigned __int128;
 
-// value = value × factor + add; false when it leaves 255 bits.
+// value = value × factor + add; false on overflow of 255 bits.
 bool multiply_add(Int256& value, uint64_t factor, uint64_t add) {
   UInt128 carry = add;
   for (uint64_t& word : value.words) {
@@ -106,7 +106,7 @@ std::optional<Int256> parse_decimal(std::string_view text, int precision, int sc
       return std::nullopt;
     exponent = std::stoi(std::string(rest)) * (down ? -1 : 1);
   }
-  // digits × 10^shift is the number at the scale asked for.
+  // digits × 10^shift is the value at the requested scale.
   int shift = scale - std::max(after_point, 0) + exponent;
   bool round_up = false;
   if (shift < 0) {

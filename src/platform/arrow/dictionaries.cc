@@ -8,13 +8,13 @@
 namespace tamber::platform {
 namespace {
 
-// The entries of one dictionary that rows use.
+// Finds the used entries of one dictionary and removes the others.
 class UsedEntries {
  public:
   explicit UsedEntries(const ArrayPtr& entries)
       : entries_(entries), is_used_(entries->length), unused_(entries->length) {}
 
-  // Looks at no more keys once all entries were met.
+  // Stops early once all entries are used.
   void add(const Array& rows) {
     constexpr size_t kBlock = 4096;
     visit_width(*byte_width(*rows.type->key), [&]<class Key>(Key) {
@@ -31,7 +31,7 @@ class UsedEntries {
     });
   }
 
-  // The dictionary without the others, and without those of dictionaries in it.
+  // Builds the compacted dictionary; compacts nested dictionaries, too.
   Result<> finish() {
     ArrayPtr used = entries_;
     if (unused_ > 0) {
@@ -76,7 +76,7 @@ class UsedEntries {
   ArrayPtr entries_;
   std::vector<uint8_t> is_used_;
   size_t unused_;
-  Buffer new_keys_;  // by the old ones; nothing under those of unused entries
+  Buffer new_keys_;  // new key for each old one; undefined for unused entries
 };
 
 bool has_dictionary(const DataType& type) {
@@ -84,7 +84,7 @@ bool has_dictionary(const DataType& type) {
          std::ranges::any_of(type.fields, [](const auto& field) { return has_dictionary(*field->type); });
 }
 
-// A copy of lists, over just the items that their offsets cover.
+// A copy of the lists without items that no offset covers.
 Result<ArrayPtr> without_other_items(const Array& lists) {
   ColumnAppender out(lists.type);
   TRY(out.append(lists, 0, lists.length));

@@ -1,4 +1,4 @@
-// Arrow's IPC formats: how batches travel to and from JavaScript, other programs and our own spill files.
+// Arrow IPC formats: serialization of batches for JavaScript, other programs and our own spill files.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 namespace tamber::platform {
 
-// What an IPC file holds.
+// Contents of an IPC file.
 struct IpcFile {
   ArrowSchemaPtr schema;
   std::vector<RecordBatch> batches;
@@ -17,8 +17,8 @@ struct IpcReadOptions {
   bool check_text = true;  // also check that text is UTF-8
 };
 
-// Reads the file format. Columns share the given bytes where alignment allows; bodies may be compressed with zstd or
-// LZ4, dictionaries may be replaced or extended between batches. Everything is checked before it is used: damaged bytes
+// Reads the file format. Columns share the given bytes (zero-copy) where alignment allows; bodies may be compressed
+// with zstd or LZ4, dictionaries may be replaced or extended between batches. Safe for untrusted input: damaged bytes
 // give an error, never a crash, nor memory out of proportion to the input.
 Result<IpcFile> read_ipc_file(const Buffer& bytes, IpcReadOptions options = {});
 

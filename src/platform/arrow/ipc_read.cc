@@ -15,26 +15,26 @@ constexpr int64_t kMostRows = INT32_MAX;  // of one batch
 std::unexpected<Error> cut_off() { return fail(kArrowIo, "failed to fill whole buffer"); }
 std::unexpected<Error> damaged(std::string what) { return fail(kIpc, std::move(what)); }
 
-// Gives the dictionary of a number; null when there is none.
+// Finds a dictionary by its ID; null if it is missing.
 using FindDictionary = std::function<ArrayPtr(int64_t id)>;
 
-// The first `needed` bytes of a compressed buffer, or all that it has.
+// Decompresses the first `needed` bytes of a buffer, or all if it has fewer.
 Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t needed) {
   if (packed.empty()) return packed;
   if (packed.size() < 8) return damaged("a compressed buffer is cut off");
   int64_t size = 0;
   std::memcpy(&size, packed.data(), 8);
   Buffer content = packed.slice(8);
-  if (size == -1) return content;  // was not worth compressing
+  if (size == -1) return content;  // stored uncompressed
   if (size < 0) return damaged(fmt::format("a buffer of {} bytes", size));
-  // Slices may come with much more than their rows take, which nobody needs. No codec turns few bytes into more than
-  // that either. The JavaScript library notes the packed size where the real one belongs.
+  // Protection against decompression bombs: at most what the rows need, and at most 32,768 times the compressed size.
+  // The JavaScript library writes the compressed size in place of the real one; ignore it then.
   uint64_t most = std::min<uint64_t>(needed, uint64_t(content.size() + 64) * 32'768);
   if (static_cast<uint64_t>(size) != content.size()) most = std::min<uint64_t>(most, size);
   if (most == 0) return Buffer();
   MutableBuffer out(most);
   size_t read = 0, written = 0;
-  // A step tells whether its frame is complete. One that changes nothing had too few bytes, or too many.
+  // `step` returns whether a frame is complete. Without progress, the input is truncated or has surplus bytes: stop.
   auto unpack = [&](auto step) -> Result<> {
     for (size_t before = SIZE_MAX; before != read + written;) {
       before = read + written;
@@ -71,7 +71,7 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
   return std::move(out).freeze();
 }
 
-// A vector of structs. Its place in the message was checked, but not that its address suits them.
+// Copies a vector of structs. The verifier has checked its bounds, but not its alignment.
 template <class T>
 std::vector<T> copied(const flatbuffers::Vector<const T*>* stored) {
   std::vector<T> entries(stored ? stored->size() : 0);
@@ -79,7 +79,7 @@ std::vector<T> copied(const flatbuffers::Vector<const T*>* stored) {
   return entries;
 }
 
-// Puts columns together from the flat lists of one message.
+// Rebuilds columns from the flat lists of nodes and buffers in a message.
 class BodyReader {
  public:
   BodyReader(const ipc::RecordBatch& batch, Buffer body, const FindDictionary& dictionaries)
@@ -119,7 +119,7 @@ class BodyReader {
         array->values = TRY(next(rows * width)).aligned_to(width % 16 == 0 ? 16 : 8);
         if (layout == Layout::Dictionary) {
           array->dictionary = dictionaries_(field.dictionary);
-          // Writers leave out the dictionary of a column without values.
+          // Some writers omit the dictionary of a column without values.
           if (!array->dictionary && array->null_count() == rows) array->dictionary = make_nulls(type.value, 0);
           if (!array->dictionary) return damaged(fmt::format("dictionary {} is missing", field.dictionary));
           if (*array->dictionary->type != *type.value) return damaged("a dictionary has another type than its column");
@@ -152,7 +152,7 @@ class BodyReader {
   }
 
  private:
-  // The next buffer, of which `needed` bytes are of interest.
+  // The next buffer; only its first `needed` bytes are used.
   Result<Buffer> next(uint64_t needed) {
     if (range_ >= ranges_.size()) return damaged("a batch has too few buffers");
     const ipc::BufferRange& range = ranges_[range_++];
@@ -183,7 +183,7 @@ Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& 
   return RecordBatch::make(schema.schema, std::move(columns), stored.length());
 }
 
-// The field below which a dictionary's number stands.
+// The field that uses a dictionary ID.
 const IpcField* find_dictionary(const std::vector<IpcField>& fields, int64_t id) {
   for (const IpcField& field : fields) {
     if (field.field->type->id == TypeId::Dictionary && field.dictionary == id) return &field;
@@ -202,8 +202,8 @@ Result<ArrayPtr> read_dictionary(const IpcSchema& schema, const ipc::DictionaryB
   return array;
 }
 
-// Whether the bytes are such a table. A few of them could stand for millions of fields if these shared their members,
-// so no more are taken than have room side by side: each has 4 bytes, and 4 that point to it.
+// Runs the flatbuffers verifier. Tables may share members, so that a few bytes could stand for millions of fields.
+// Therefore the number of tables is limited to what fits without sharing: each takes at least 8 bytes.
 template <class Table>
 bool verified(std::span<const uint8_t> bytes) {
   flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMostDepth, static_cast<uint32_t>(bytes.size() / 8));
@@ -226,13 +226,12 @@ Result<MessageAndBody> read_block(const Buffer& file, const ipc::Block& block) {
   Buffer metadata = file.slice(block.offset(), block.metadata_length());
   uint32_t frame = 0;
   std::memcpy(&frame, metadata.data(), 4);
-  metadata = metadata.slice(frame == 0xFFFFFFFF ? 8 : 4).aligned_to(8);  // older writers leave the marker out
+  metadata = metadata.slice(frame == 0xFFFFFFFF ? 8 : 4).aligned_to(8);  // older writers omit the continuation marker
   const auto* message = TRY(verified_message(metadata.bytes()));
   return MessageAndBody{metadata, message, file.slice(block.offset() + block.metadata_length(), block.body_length())};
 }
 
-// Blocks lie in the file, each in a place of its own: named twice, they would turn a small file into any number of
-// rows.
+// Rejects blocks outside of the file, and overlapping ones, with which a small file could expand to any number of rows.
 Result<> check_blocks(const Buffer& file, const std::vector<ipc::Block>& dictionaries,
                       const std::vector<ipc::Block>& batches) {
   std::vector<ipc::Block> blocks = dictionaries;
@@ -257,8 +256,9 @@ Result<ArrayPtr> extended(const ArrayPtr& dictionary, ArrayPtr more) {
   return concat(std::vector<ArrayPtr>{dictionary, std::move(more)});
 }
 
-// The dictionaries of a file. Conforming files have one for each number, which may come in pieces and lie anywhere.
-// Some writers replace them between batches all the same; then a batch goes with the last one that begins before it.
+// The dictionaries of a file. Conforming files have one for each ID, perhaps in several pieces (deltas) anywhere in the
+// file. Some writers replace dictionaries between batches nevertheless; then a batch uses the last one that begins
+// before it.
 class FileDictionaries {
  public:
   Result<> add(int64_t id, int64_t offset, ArrayPtr values, bool is_delta) {
@@ -320,7 +320,7 @@ class StreamReader final : public BatchStream {
     return std::nullopt;
   }
 
-  // Nothing at the end of the stream, marked or not.
+  // nullopt at the end of the stream, with or without an end marker.
   Result<std::optional<MessageAndBody>> next_message() {
     Buffer frame = TRY(read_(4));
     if (frame.empty()) return std::nullopt;

@@ -56,13 +56,13 @@ Result<TimeUnit> time_unit(ipc::Unit unit) {
   return static_cast<TimeUnit>(unit);
 }
 
-// The type as stored, dictionaries left aside.
+// The stored type, without its dictionary encoding.
 Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& children) {
   auto one_child = [&]() -> Result<ArrowFieldPtr> {
     if (children.size() != 1) return unknown(fmt::format("a list with {} kinds of items", children.size()));
     return children[0].field;
   };
-  // The check of the message accepts a kind of type without the type itself.
+  // The flatbuffers verifier accepts a union's tag without its value.
   if (!field.type() && field.type_type() != ipc::Type::NONE) return unknown("a column without its type");
   switch (field.type_type()) {
     case ipc::Type::Null: return null_type();
@@ -139,7 +139,7 @@ Result<IpcField> read_field(const ipc::Field& stored) {
   TypePtr type = TRY(read_type(stored, result.children));
   Metadata metadata = TRY(read_metadata(stored.metadata()));
   ArrowField field{std::move(name), std::move(type), stored.nullable(), std::move(metadata)};
-  if (field.type->id == TypeId::Null) field.nullable = true;  // some writers find no null in a column of nothing else
+  if (field.type->id == TypeId::Null) field.nullable = true;  // some writers declare null columns as not nullable
   if (const auto* encoding = stored.dictionary()) {
     result.dictionary = encoding->id();
     field.type = dictionary(encoding->key() ? TRY(integer_type(*encoding->key())) : int32(), field.type);

@@ -6,8 +6,8 @@
 
 namespace tamber::platform {
 
-// A field with the numbers by which batches refer to the dictionaries in it. The children are those of the type, or of
-// a dictionary's values.
+// A field with its dictionary ID (-1: none), by which batches refer to the dictionary. The children are those of the
+// type, or of a dictionary's values.
 struct IpcField {
   ArrowFieldPtr field;
   int64_t dictionary = -1;
@@ -19,7 +19,7 @@ struct IpcSchema {
   std::vector<IpcField> fields;
 };
 
-// Numbers the dictionaries from 0 on, parents before their children.
+// Assigns dictionary IDs from 0 on, parents before their children.
 IpcSchema number_dictionaries(const ArrowSchemaPtr& schema);
 
 Result<IpcSchema> read_schema(const ipc::Schema& schema);

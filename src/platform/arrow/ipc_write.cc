@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kAlignment = 64;
 size_t padded(size_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
 
-// The buffers of a message, and what its metadata says of them.
+// The body of a message: buffers and their metadata.
 struct Body {
   bool zstd = false;
   std::vector<ipc::Node> nodes;
@@ -39,7 +39,7 @@ struct Body {
   }
 };
 
-// Offsets must begin at 0, and what they point into must not hold more than they say.
+// Rebases the offsets of a slice to 0, so that only its own bytes or items need to be written.
 template <class Offset>
 std::pair<Buffer, size_t> offsets_from_zero(const Array& array) {
   auto offsets = array.offsets<Offset>();
@@ -80,7 +80,7 @@ Result<> add_array(Body& body, const Array& array) {
   return {};
 }
 
-// What has been written, as pieces that lie where they were until all of them are known.
+// Output as a list of buffers, which join() copies once their total size is known.
 class Output {
  public:
   void append(Buffer bytes) {
@@ -110,7 +110,7 @@ class Output {
     return ipc::Block(static_cast<int64_t>(begin), static_cast<int32_t>(length), static_cast<int64_t>(body.size));
   }
 
-  // One buffer of all, put together by all cores: a result may be large, and its memory new.
+  // Copies everything into one buffer, in parallel: results may be large, and first writes to new memory are slow.
   Result<Buffer> join() const {
     MutableBuffer joined(size_);
     TRY(parallel_for(size_, 1 << 20, [&](size_t begin, size_t end) -> Result<> {
@@ -164,7 +164,7 @@ Result<ipc::Block> write_batch(Output& out, const RecordBatch& batch, bool zstd)
   return out.write(to, body);
 }
 
-// The dictionaries of a column under their numbers, inner ones first, since readers need them so.
+// The dictionaries of a column with their IDs, inner ones first, as readers require.
 using Dictionaries = std::vector<std::pair<int64_t, ArrayPtr>>;
 void collect_dictionaries(const IpcField& field, const Array& array, Dictionaries& found) {
   const Array& plain = array.dictionary ? *array.dictionary : array;
@@ -176,7 +176,7 @@ bool has_dictionary(const IpcField& field) {
   return field.dictionary >= 0 || std::ranges::any_of(field.children, has_dictionary);
 }
 
-// Writes dictionaries that were not written before under their numbers.
+// Writes the dictionaries that are new or have changed.
 class DictionaryWriter {
  public:
   explicit DictionaryWriter(bool zstd) : zstd_(zstd) {}
@@ -214,8 +214,8 @@ TypePtr with_wide_keys(const TypePtr& type) {
   return wide;
 }
 
-// The file format has one dictionary for each field: columns whose batches bring several are joined and cut again. Only
-// the values that rows use are written.
+// Dictionary unification. The file format allows one dictionary per field, so columns whose batches have different ones
+// are concatenated and split again. Entries that no row uses are dropped.
 Result<> unify_dictionaries(ArrowSchemaPtr& schema, std::vector<RecordBatch>& batches) {
   IpcSchema numbered = number_dictionaries(schema);
   std::vector<ArrowFieldPtr> fields = schema->fields;
@@ -234,7 +234,7 @@ Result<> unify_dictionaries(ArrowSchemaPtr& schema, std::vector<RecordBatch>& ba
     });
     if (same) continue;
     auto joined = concat(parts);
-    // Each batch's values fit the column's keys, but not those of all: better wider keys than no rows.
+    // The merged dictionary has too many entries for the key type: widen the keys instead of failing.
     if (!joined && joined.error().is(kKeyOverflow)) {
       TypePtr wide = with_wide_keys(fields[i]->type);
       for (auto& part : parts) part = TRY(cast(part, wide));
@@ -272,7 +272,7 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
     TRY(dictionaries.write(out, numbered, batch, &dictionary_blocks));
     batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
   }
-  // The end of the messages, for those who read the file as a stream.
+  // End-of-stream marker, for readers that treat the file as a stream.
   out.append_value(uint32_t(0xFFFFFFFF));
   out.append_value(uint32_t(0));
   flatbuffers::FlatBufferBuilder to;

@@ -1,4 +1,4 @@
-// Reaching the C++ type behind a numeric column once, instead of per value.
+// Type dispatch for numeric columns: once per column instead of once per value.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -36,7 +36,7 @@ bool visit_number(const DataType& type, Visit&& visit) {
 template <class T>
 constexpr bool is_float_value = std::is_floating_point_v<T> || std::is_same_v<T, Float16>;
 
-// Half-precision values are computed with as floats; all others as they are.
+// Half-precision values are widened to float for computing; all others stay as they are.
 template <class T>
 auto widened(T value) {
   if constexpr (std::is_same_v<T, Float16>)

@@ -1,5 +1,5 @@
-// take, filter, concat and interleave. Fixed-width values have loops of their own, since scans spend their time here;
-// all else is runs of rows for a ColumnAppender.
+// take, filter, concat and interleave. Fixed-width values have specialized loops (SIMD), since scans spend their time
+// here; everything else is appended in runs of rows by a ColumnAppender.
 #include <fmt/format.h>
 #include <immintrin.h>
 
@@ -9,7 +9,7 @@
 namespace tamber::platform {
 namespace {
 
-// Wider values may lie anywhere: a vector of four singles is one of 16 bytes at a multiple of four.
+// Packed, since wide values may be unaligned: a vector of four floats is one value of 16 bytes, aligned to 4.
 struct [[gnu::packed]] Bytes16 {
   uint64_t words[2];
 };
@@ -17,7 +17,7 @@ struct [[gnu::packed]] Bytes32 {
   uint64_t words[4];
 };
 
-// Calls visit with a value of `width` bytes for the widths that loops are made for; false for others.
+// Calls visit with a value of `width` bytes if there is a specialized loop for that width; otherwise returns false.
 template <class Visit>
 bool visit_value(size_t width, Visit&& visit) {
   switch (width) {
@@ -81,7 +81,7 @@ Result<ArrayPtr> take_bytes(const Array& values, std::span<const uint32_t> rows)
                     gather(values.validity, rows));
 }
 
-// Rows of a list of fixed size whose items are plain values lie side by side, as if they were one wide value.
+// The row width of a fixed-size list of plain values, such as an embedding: each row is handled as one wide value.
 std::optional<size_t> plain_row_width(const Array& values) {
   if (layout_of(*values.type) != Layout::FixedList) return std::nullopt;
   const Array& items = *values.children[0];
@@ -94,7 +94,7 @@ ArrayPtr plain_rows(const Array& values, size_t rows, Buffer bytes, Bitmap valid
   return make_fixed_list(values.type, rows, std::move(items), std::move(validity));
 }
 
-// Appends rows in runs: neighbours that follow each other are copied together.
+// Appends runs of consecutive rows together.
 Result<ArrayPtr> take_runs(const Array& values, std::span<const uint32_t> rows) {
   ColumnAppender out(values.type);
   out.reserve(rows.size());
@@ -107,7 +107,7 @@ Result<ArrayPtr> take_runs(const Array& values, std::span<const uint32_t> rows) 
   return std::move(out).finish();
 }
 
-// For each mask of eight rows: which of them are set, lowest first. Behind the last lie zeros.
+// Lookup table for compress8(): for each 8-bit mask the positions of its set bits, lowest first, then zeros.
 struct KeptRows {
   alignas(64) uint8_t of8[256][8] = {};
   constexpr KeptRows() {
@@ -118,7 +118,8 @@ struct KeptRows {
 };
 constexpr KeptRows kKept;
 
-// Moves the kept ones of eight values to the front and writes all eight: callers leave room behind the last.
+// Stream compaction: moves the selected ones of eight values to the front. Always writes eight values, so callers leave
+// room at the end.
 inline void compress8(const uint8_t* from, uint8_t* to, uint8_t mask, uint8_t) {
   __m128i rows = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(kKept.of8[mask]));
   __m128i values = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(from));
@@ -162,7 +163,7 @@ void filter_values(const T* from, const Bitmap& keep, T* to) {
       continue;
     }
     if constexpr (sizeof(T) <= 8) {
-      // How many are kept before each part, found for all at once, so that no part waits for the one before.
+      // Prefix sums of the bit counts, for all eight parts at once, so that no part depends on the one before.
       uint64_t counts = word - (word >> 1 & 0x5555555555555555);
       counts = (counts & 0x3333333333333333) + (counts >> 2 & 0x3333333333333333);
       counts = ((counts + (counts >> 4)) & 0x0F0F0F0F0F0F0F0F) * 0x0101010101010101;
@@ -229,7 +230,7 @@ Result<ArrayPtr> filter_column(const Array& values, const Bitmap& keep, size_t k
   if (auto width = plain_row_width(values))
     return plain_rows(values, kept, filter_values(values.children[0]->values.data(), *width, keep, kept),
                       filter_bits(values.validity, keep, kept));
-  // Other columns need the positions; found once for all of a batch.
+  // Other columns need row positions, computed once per batch.
   if (!rows) rows = rows_of(keep, kept);
   return take(values, *rows);
 }

@@ -12,12 +12,12 @@ namespace {
 
 constexpr size_t kGrain = 1 << 15;  // rows that are worth another thread
 
-// A number whose unsigned order is the order of the values.
+// Normalized key: an unsigned number with the same order as the value.
 template <class T>
 uint64_t order_key(T value) {
   if constexpr (is_float_value<T>) {
     double wide = static_cast<double>(widened(value));
-    if (wide == 0) wide = 0;  // one zero
+    if (wide == 0) wide = 0;  // -0.0 becomes 0.0
     if (std::isnan(wide)) return ~uint64_t(0);
     auto bits = std::bit_cast<uint64_t>(wide);
     return bits >> 63 ? ~bits : bits | uint64_t(1) << 63;
@@ -28,8 +28,8 @@ uint64_t order_key(T value) {
   }
 }
 
-// The beginning of each value as a number of the same order; anything for nulls. Equal numbers of `exact` ones stand
-// for equal values.
+// Normalized key prefixes: the beginning of each value as an unsigned number of the same order; undefined for nulls. If
+// `exact`, equal numbers mean equal values.
 class Prefixes {
  public:
   explicit Prefixes(size_t rows) : numbers_(rows * sizeof(uint64_t)) {}
@@ -41,7 +41,7 @@ class Prefixes {
   MutableBuffer numbers_;
 };
 
-// Texts often begin alike, so their numbers are taken from behind what all of them share.
+// Texts often share a prefix, such as "https://", so the numbers are taken from what follows it.
 Result<Prefixes> text_prefixes(const Array& values) {
   Prefixes result(values.length);
   std::optional<std::string_view> first;
@@ -65,7 +65,7 @@ Result<Prefixes> text_prefixes(const Array& values) {
     }
     return {};
   }));
-  // Where seven bytes are enough, the length in the last one tells "a" from "a\0".
+  // If seven bytes are enough, the last byte has the length, which tells "a" from "a\0".
   result.exact = longest - shared < 8;
   TRY(parallel_for(values.length, kGrain, [&](size_t begin, size_t end) -> Result<> {
     for (size_t i = begin; i < end; ++i) {
@@ -121,8 +121,8 @@ Result<Prefixes> prefixes(const Array& values) {
 using Row = unsigned __int128;
 uint32_t position(Row row) { return static_cast<uint32_t>(row); }
 
-// Sample sort: splitters deal the rows out to buckets, which are sorted side by side. The result is in one of the two
-// arrays.
+// Parallel sample sort: splitters distribute the rows to buckets, which are sorted in parallel. The result is in one of
+// the two arrays.
 template <class Less>
 Result<std::span<Row>> sort_on_all_cores(std::span<Row> rows, MutableBuffer& other, const Less& less) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 256), parts = buckets;
@@ -170,15 +170,15 @@ Result<std::span<Row>> sort_on_all_cores(std::span<Row> rows, MutableBuffer& oth
   return dealt;
 }
 
-// A row by a number of the order of its value.
+// A row's position with its normalized key.
 template <class Number>
 struct [[gnu::packed]] Numbered {
   Number number;
   uint32_t position;
 };
 
-// Radix sort: by one byte after the other, from the lowest, without those that all rows have in common. The result is
-// in one of the two arrays.
+// Radix sort by one byte at a time, from the lowest. Skips bytes that are equal in all rows. The result is in one of
+// the two arrays.
 template <class Number>
 std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, std::span<Numbered<Number>> other) {
   Number differing = 0;
@@ -195,8 +195,8 @@ std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, st
   return rows;
 }
 
-// The order of many rows whose numbers tell all. Splitters deal them out to buckets, which are sorted side by side;
-// nulls have one of their own.
+// Parallel sort of many rows by exact normalized keys. Splitters distribute the rows to buckets, which are radix-sorted
+// in parallel; nulls have a bucket of their own.
 Result<Buffer> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 250), parts = buckets;
   auto number = [&](size_t i) { return key.descending ? ~numbers[i] : numbers[i]; };
@@ -208,7 +208,7 @@ Result<Buffer> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t ro
   for (size_t i = 1; i < buckets && !samples.empty(); ++i) splitters.push_back(samples[i * samples.size() / buckets]);
 
   struct Part {
-    std::vector<size_t> places;  // where its next row of each bucket belongs
+    std::vector<size_t> places;  // next output position for each bucket
     uint64_t least = UINT64_MAX, most = 0;
   };
   std::vector<Part> all(parts);

@@ -134,7 +134,7 @@ Result<ArrayPtr> build(const TypePtr& type, const std::vector<const Json*>& valu
     case Layout::Null: return make_nulls(type, values.size());
     default: break;
   }
-  // All else is text that a cast understands.
+  // All other types are parsed by a cast from text.
   BytesBuilder<int64_t> texts(large_utf8());
   for (const Json* value : values) {
     if (value->is_null())

@@ -1,4 +1,4 @@
-// Columns as text and back, for messages, tests and debugging.
+// Converts columns to text and JSON and back, for messages, tests and debugging.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -12,7 +12,7 @@ Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view json);
 // A batch from one JSON array of objects.
 Result<RecordBatch> parse_batch(const ArrowSchemaPtr& schema, std::string_view json);
 
-// The reverse, on one line.
+// To JSON, on one line.
 std::string to_json(const Array& array);
 std::string to_json(const RecordBatch& batch);
 

@@ -48,7 +48,7 @@ enum class TypeId : uint8_t {
   FixedSizeList,
   Struct,
   Dictionary,
-  // Known by name, so that they can be refused by name. No array has one of these.
+  // Not supported. Listed so that errors can name them; no array has one of these.
   BinaryView,
   Utf8View,
   ListView,
@@ -152,10 +152,10 @@ TypePtr large_list(ArrowFieldPtr item);
 TypePtr fixed_size_list(ArrowFieldPtr item, int32_t size);
 TypePtr struct_type(std::vector<ArrowFieldPtr> fields);
 TypePtr dictionary(TypePtr key, TypePtr value);
-// A list's item as everybody names it: "item", nullable.
+// A list's item field with the conventional name: "item", nullable.
 inline ArrowFieldPtr item_field(TypePtr type) { return field("item", std::move(type)); }
 
-// How the values of a type lie in memory. Kernels are written once for each layout.
+// Memory layout of a type's values. Kernels are written once for each layout.
 enum class Layout : uint8_t {
   Null,     // nothing but a length
   Bits,     // Boolean
@@ -170,7 +170,7 @@ enum class Layout : uint8_t {
 };
 Layout layout_of(const DataType& type);
 
-// Bytes of one value in a Fixed layout, of a dictionary's key, or of a FixedSizeList of such values; else nothing.
+// Bytes per value of a Fixed layout, of a dictionary's key, or of a FixedSizeList of such values; otherwise nullopt.
 std::optional<size_t> byte_width(const DataType& type);
 
 bool is_integer(TypeId id);
@@ -194,7 +194,7 @@ decltype(auto) visit_width(size_t width, Visit&& visit) {
   }
 }
 
-// Failures of this layer, as users read them.
+// Errors of this layer, as users read them.
 inline constexpr ErrorKind kArrowSchema{"SchemaError", "Schema error: {message}", ErrorDomain::Arrow};
 inline constexpr ErrorKind kInvalidArgument{"InvalidArgumentError", "Invalid argument error: {message}",
                                             ErrorDomain::Arrow};
