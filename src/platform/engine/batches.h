@@ -1,20 +1,20 @@
-// Rows in batches, and batches of other sizes.
+// Sources and adapters for streams of batches.
 #pragma once
 
 #include "platform/engine/plan.h"
 
 namespace tamber::platform {
 
-// A source of rows that are in memory already.
+// Plan node for rows that are in memory already.
 PlanNodePtr rows_in_memory(ArrowSchemaPtr schema, std::vector<RecordBatch> batches);
 
-// Takes the rows of a stream as they are wanted, however its batches are cut.
+// Reads a stream by number of rows, whatever the size of its batches.
 class RowReader {
  public:
   explicit RowReader(BatchStream& rows) : rows_(rows) {}
   // The next `count` rows, fewer where the stream ends.
   Result<RecordBatch> read(size_t count);
-  // Whether nothing comes any more, not even a batch without rows.
+  // Whether the stream has ended. If not, its next batch is lost: only use this to check for surplus rows.
   Result<bool> at_end();
 
  private:
@@ -22,7 +22,7 @@ class RowReader {
   RecordBatch rest_;
 };
 
-// The same rows in batches of exactly so many, but for the last.
+// Rebatches a stream: the same rows in batches of exactly `batch_size` rows, except the last.
 BatchStreamPtr cut_anew(BatchStreamPtr rows, size_t batch_size);
 
 }  // namespace tamber::platform

@@ -1,5 +1,5 @@
-// Binding: from expressions to what runs. One walk finds columns, joins types, folds constants and chooses functions;
-// simplify() returns what that walk made of the expression.
+// Binder: one pass over an expression resolves columns, types and functions and folds constants. simplify() returns the
+// rewritten source of that pass.
 #include <fmt/format.h>
 
 #include "platform/arrow/calendar.h"
@@ -41,12 +41,12 @@ class Constant final : public BoundExpression {
   Result<Datum> evaluate(const RecordBatch&) const override { return Datum::value(source()->value); }
 };
 
-// Anything that is computed from its arguments' values.
+// An operation on the values of its arguments.
 class Computed final : public BoundExpression {
  public:
   using Run = std::function<Result<Datum>(std::span<const Datum> values, size_t rows)>;
-  // What the function gets of a dictionary column: its entries where those are fewer than its rows, which takes a
-  // function that treats each row alone and gives null for null; or its values; or the column as it is.
+  // How dictionary columns are passed to the function. ByEntry: it runs on the entries if they are fewer than the rows;
+  // it must treat each row alone and return null for null. Decoded: as plain values. Kept: as they are.
   enum class Dictionaries { ByEntry, Decoded, Kept };
 
   Computed(ExpressionPtr source, TypePtr type, bool nullable, std::vector<Bound> args, Dictionaries dictionaries,
@@ -70,7 +70,7 @@ class Computed final : public BoundExpression {
         keys = value.array;
     }
     if (keys && columns == 1 && dictionaries_ == Dictionaries::ByEntry) {
-      // An entry that no row uses may be what fails; then the rows decide.
+      // On failure use the rows instead: the entry that failed may be unused.
       if (auto answers = run_entries(values, keys)) return answers;
     }
     for (Datum& value : values)
@@ -89,7 +89,7 @@ class Computed final : public BoundExpression {
     return Datum{TRY(take(*answers, *make_fixed(keys->type->key, keys->length, keys->values, keys->validity)))};
   }
 
-  // Many rows may get one long text.
+  // Counts an entry's text for each row that uses it.
   static Result<> count_texts(const Array& answers, const Array& keys) {
     return visit_width(*byte_width(*keys.type), [&]<class Key>(Key) -> Result<> {
       auto rows = keys.as<Key>();
@@ -99,14 +99,14 @@ class Computed final : public BoundExpression {
     });
   }
 
-  // What each row's entry answered.
+  // Looks up the result of each row's entry.
   static ArrayPtr look_up(const Array& answers, const Array& keys) {
     Bitmap valid = keys.validity;
     if (answers.null_count() > 0) valid = both(valid, look_up(answers.validity, keys));
     return make_boolean(look_up(answers.bits, keys), std::move(valid));
   }
   static Bitmap look_up(const Bitmap& answers, const Array& keys) {
-    // One more, for whatever lies under a null.
+    // One more, since keys under nulls may be out of range.
     std::vector<uint8_t> table(answers.length() + 1);
     answers.for_each_set([&](size_t i) { table[i] = 1; });
     BitmapBuilder bits(keys.length);
@@ -158,7 +158,7 @@ Operator inverse(Operator op) {
   }
 }
 
-// What NOT makes of a condition, where that is as simple as the condition itself; else nothing.
+// The negated condition without a NOT, such as a >= b for a < b; null if there is no such form.
 ExpressionPtr inverse(const Expression& e) {
   auto copy = e;
   switch (e.kind) {
@@ -178,8 +178,8 @@ ExpressionPtr inverse(const Expression& e) {
   return std::make_shared<const Expression>(std::move(copy));
 }
 
-// A literal as a value of the type that it is compared with, where it means the same there; else null. Beside singles
-// 0.1 is the single next to it, or no row would equal it.
+// Converts a literal to the type that it is compared with, if that is lossless; otherwise null. Floats are rounded:
+// beside a float32 column, 0.1 becomes the nearest float32, or no row would equal it.
 ArrayPtr exact(const ArrayPtr& value, const TypePtr& type) {
   if (*value->type == *type) return value;
   if (!common_type(value->type, type)) return nullptr;
@@ -189,8 +189,8 @@ ArrayPtr exact(const ArrayPtr& value, const TypePtr& type) {
   return back && equal(**back, *value) ? *there : nullptr;
 }
 
-// A moment as the type that it is compared with has it, rounded so that every row keeps its answer; null when no
-// moment of that type does.
+// Converts a date or time literal to the coarser type that it is compared with, rounded so that the result is the same
+// for every row; null if that is not possible.
 ArrayPtr rounded(const ArrayPtr& value, Operator op, const TypePtr& type) {
   int64_t from = steps_per_day(*value->type), to = steps_per_day(*type);
   if (!from || !to || from <= to || !common_type(value->type, type) || value->is_null(0) || op == Operator::Equal ||
@@ -234,7 +234,7 @@ class Binder {
   }
 
  private:
-  // A literal may have been cast to a dictionary. Whoever looks into one finds a plain value.
+  // Decodes literals that were cast to a dictionary, so that other code always finds plain values.
   Result<std::vector<Bound>> bind_args(const Expression& e) {
     std::vector<Bound> args;
     args.reserve(e.args.size());
@@ -263,7 +263,7 @@ class Binder {
     return known = std::make_shared<const ColumnReader>(e, *schema_.fields[*index], *index);
   }
 
-  // The expression with its arguments as they are now; itself when nothing changed.
+  // The expression with its rewritten arguments; the same object if nothing changed.
   static ExpressionPtr rebuilt(const ExpressionPtr& e, const std::vector<Bound>& args) {
     bool same = std::ranges::equal(e->args, args, [](const auto& a, const auto& b) { return a == b->source(); });
     if (same) return e;
@@ -273,7 +273,7 @@ class Binder {
     return std::make_shared<const Expression>(std::move(copy));
   }
 
-  // Constants are computed now. What fails stays, since rows may never need it.
+  // Constant folding. Constants that fail to evaluate are kept, since rows may never need them.
   static Bound finish(const ExpressionPtr& e, TypePtr type, bool nullable, std::vector<Bound> args,
                       Computed::Dictionaries dictionaries, Computed::Run run) {
     bool is_constant = std::ranges::all_of(args, is_literal);
@@ -281,7 +281,7 @@ class Binder {
     auto node = std::make_shared<const Computed>(std::move(source), std::move(type), nullable, std::move(args),
                                                  dictionaries, std::move(run));
     if (!is_constant) return node;
-    constexpr size_t kMostText = 1 << 20;  // for the life of the expression
+    constexpr size_t kMostText = 1 << 20;  // since it stays as long as the expression
     TextLimit limit(kMostText);
     auto value = node->evaluate(RecordBatch{schema({}), 1, {}});
     auto array = value ? value->expand(1) : std::unexpected(value.error());
@@ -302,8 +302,8 @@ class Binder {
                   });
   }
 
-  // Brings values that are compared to one type: that of the first when the others are literals that fit it exactly, so
-  // that a column stays a column; else the one that holds them all. Dictionaries of the type are left alone.
+  // Casts the operands of a comparison to one type: that of the first if the others are literals that fit it exactly,
+  // so that a column needs no cast; otherwise the common type. Dictionaries of that type are left alone.
   static Result<> unify(std::vector<Bound>& args, std::string_view what) {
     const TypePtr first = plain_type(args[0]->type());
     auto fitted = args;
@@ -328,14 +328,15 @@ class Binder {
                                             plain_type(arg->type())->display()));
       common = next;
     }
-    // These compare as they are. In the finest unit of all, some could not be told.
+    // Dates and times are compared without a cast: in the finest unit, some would overflow.
     if (moments) return {};
     for (auto& arg : args)
       if (*plain_type(arg->type()) != *common) arg = TRY(converted(arg, common));
     return {};
   }
 
-  // BETWEEN and IN are null for a null that is tested, but may know the answer beside one that it is compared with.
+  // BETWEEN and IN return null for a null in the tested value, but not always for one in a bound or item. So only a
+  // tested column may be evaluated by dictionary entry.
   static Computed::Dictionaries if_tested(const std::vector<Bound>& args) {
     return is_literal(args[0]) ? Decoded : ByEntry;
   }
@@ -370,7 +371,7 @@ class Binder {
     if (auto common = arithmetic_type(args[0]->type(), args[1]->type(), is_sum))
       for (auto& arg : args) arg = TRY(converted(arg, common));
     auto how = static_cast<Arithmetic>(e->op);
-    // Nothing computed with nothing shows the type.
+    // Computing with empty columns gives the type of the result.
     auto probe = arithmetic(how, {make_nulls(args[0]->type(), 0)}, {make_nulls(args[1]->type(), 0)});
     if (!probe)
       return fail(kPlanError, fmt::format("Cannot compute {}: {} and {}", e->display(), args[0]->type()->display(),
@@ -400,7 +401,7 @@ class Binder {
     if (!args[0]->nullable()) return bind(literal(e->negated));
     const Expression& tested = *args[0]->source();
     if (tested.kind == Kind::Call && tested.name == "regexp_match") {
-      // Whether it matches is known without the groups.
+      // A test for a match doesn't need the groups.
       return bind(std::make_shared<const Expression>(Expression{
           .kind = Kind::IsTrue, .negated = !e->negated, .args = {platform::call("regexp_like", tested.args)}}));
     }
@@ -498,7 +499,7 @@ class Binder {
     auto run = [set, has_null, negated = e->negated](std::span<const Datum> values, size_t) -> Result<Datum> {
       const Array& tested = *values[0].array;
       Bitmap found = set->contains(tested);
-      // Next to a null nobody knows that a value is missing.
+      // Three-valued logic: if the list has a null, a value that is not found gives null.
       Datum answer{make_boolean(found, has_null ? found : tested.validity), values[0].repeated};
       return negated ? logical_not(answer) : answer;
     };
@@ -511,7 +512,7 @@ class Binder {
     if (auto other = inverse(*e->args[0])) return bind(other);
     auto arg = TRY(bind(e->args[0]));
     TRY(check_condition(arg));
-    // Binding may have made something of it that has an inverse.
+    // The bound expression may have a negated form even if the original has none.
     if (auto other = inverse(*arg->source())) return bind(other);
     std::vector args = {TRY(converted(arg, boolean()))};
     return finish(e, boolean(), arg->nullable(), std::move(args), Decoded,
@@ -526,7 +527,7 @@ class Binder {
       auto operand = TRY(bind(arg));
       TRY(check_condition(operand));
       if (is_null_literal(operand)) {
-        // One is as good as many.
+        // More than one null changes nothing.
         if (nulls++ > 0) continue;
         operand = constant(make_nulls(boolean(), 1));
       } else if (is_literal(operand)) {
@@ -547,7 +548,7 @@ class Binder {
     return std::make_shared<const Chain>(std::move(source), std::move(operands), schema_);
   }
 
-  // x = 1 OR x = 2 is x IN (1, 2), and x <> 1 AND x <> 2 its inverse: one look-up instead of a pass for each.
+  // x = 1 OR x = 2 becomes x IN (1, 2), and x <> 1 AND x <> 2 its inverse: one lookup instead of a pass for each.
   Result<> merge_equals(std::vector<Bound>& operands, bool is_and) {
     auto is_member = [&](const Expression& e) {
       bool is_equal = e.kind == Kind::Binary && e.op == (is_and ? Operator::NotEqual : Operator::Equal);
@@ -584,7 +585,7 @@ class Binder {
     return arguments;
   }
 
-  // Runs once where that does for all rows. Taking fewer of them would then not make less text, so it has no limit.
+  // Runs once if all arguments are scalars. No text limit then, since splitting the batch would not reduce the text.
   static Result<Datum> run_rows(const Function::Run& run, std::span<const Datum> values, size_t rows) {
     if (!std::ranges::all_of(values, &Datum::repeated)) return Datum{TRY(run(values, rows))};
     std::optional<TextLimit> none;
@@ -592,7 +593,7 @@ class Binder {
     return Datum::value(TRY(run(values, 1)));
   }
 
-  // A strict function never meets a single null.
+  // Returns null for a null scalar, without calling the function.
   static Computed::Run strict(Function::Run run, TypePtr type) {
     return [run = std::move(run), type = std::move(type)](std::span<const Datum> values, size_t rows) -> Result<Datum> {
       for (const Datum& value : values)

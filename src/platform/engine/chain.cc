@@ -54,7 +54,7 @@ Result<Bitmap> Chain::select(const RecordBatch& batch) const {
   return selected(*TRY(concat(answers)));
 }
 
-// What the next operand can still change: for AND what is not false yet, for OR what is not true.
+// Undecided rows: for AND those that are not false yet, for OR those that are not true yet.
 Bitmap Chain::open_rows(const Array& answers, bool only_true) const {
   BitmapBuilder open(answers.length);
   for (size_t i = 0; i < answers.length; i += 64) {
@@ -65,7 +65,8 @@ Bitmap Chain::open_rows(const Array& answers, bool only_true) const {
   return std::move(open).finish();
 }
 
-// The operand's answers for the open rows, in their places; the others get what does not change them.
+// Evaluates an operand for the undecided rows only. The others get a value that doesn't change them: false for AND,
+// true for OR.
 Result<Datum> Chain::evaluate_open(const Operand& operand, const RecordBatch& batch, const Bitmap& open) const {
   RecordBatch part{batch.schema, open.count(), std::vector<ArrayPtr>(batch.columns.size())};
   for (size_t i : operand.columns) part.columns[i] = TRY(filter(*batch.columns[i], open));

@@ -4,8 +4,8 @@
 
 namespace tamber::platform {
 
-// AND or OR of any number of conditions. Each sees only the rows that those before it left open, where that saves work
-// or could fail; the cheap ones go first.
+// AND or OR of any number of conditions, with short-circuit evaluation: each operand sees only the rows that earlier
+// ones left undecided, where that saves work or avoids errors. Cheap operands go first.
 class Chain final : public BoundExpression {
  public:
   Chain(ExpressionPtr source, std::vector<BoundExpressionPtr> operands, const ArrowSchema& schema);
@@ -15,8 +15,8 @@ class Chain final : public BoundExpression {
 
  private:
   enum class Effort {
-    Vectorized,  // so little for each row that leaving rows out costs more
-    Search,      // texts are looked through
+    Vectorized,  // so cheap that filtering the rows first would cost more
+    Search,      // scans text
     MayFail,     // must not see rows that are decided
   };
   struct Operand {
@@ -26,7 +26,7 @@ class Chain final : public BoundExpression {
   };
   static Effort effort_of(const Expression& expression);
 
-  // With `only_true`, null may come back as false.
+  // With `only_true`, a null may be returned as false.
   Result<Datum> run(const RecordBatch& batch, bool only_true) const;
   Bitmap open_rows(const Array& answers, bool only_true) const;
   Result<Datum> evaluate_open(const Operand& operand, const RecordBatch& batch, const Bitmap& open) const;

@@ -14,7 +14,7 @@ Result<TypePtr> shared_type(std::string_view name, std::span<const Argument> arg
   return type;
 }
 
-// For each row the argument that pick(row) names, or null. One long text may stand for all rows.
+// Selects for each row the argument that pick(row) returns, or null. Counts a scalar's text for each row that gets it.
 template <class Pick>
 Result<ArrayPtr> pick_rows(std::span<const Datum> values, size_t rows, Pick&& pick) {
   std::vector<ArrayPtr> columns;

@@ -4,7 +4,7 @@
 
 namespace tamber::platform {
 
-// One row with the number of the input's rows: Int64, "count_rows".
+// COUNT(*): one row with the number of the input's rows, as an Int64 column "count_rows".
 PlanNodePtr count_rows(PlanNodePtr input);
 
 }  // namespace tamber::platform

@@ -21,7 +21,7 @@ std::string_view sign(Operator op) {
   return kSigns[static_cast<size_t>(op)];
 }
 
-// How tightly a node holds its operands together; what binds weaker inside it needs brackets.
+// Operator precedence. An operand with a lower one needs brackets.
 int strength(const Expression& e) {
   switch (e.kind) {
     case Kind::Or: return 1;
@@ -90,7 +90,7 @@ void collect_columns(const Expression& e, std::vector<std::string_view>& path, s
 
 std::string Expression::display() const {
   auto shown = [&](size_t i) {
-    // Operators group from the left, so an equal one needs brackets on the right.
+    // Operators are left-associative, so an equal one needs brackets on the right.
     bool brackets = strength(*args[i]) < strength(*this) + (i > 0 && kind == Kind::Binary ? 1 : 0);
     return brackets ? "(" + args[i]->display() + ")" : args[i]->display();
   };
@@ -198,7 +198,7 @@ std::vector<ColumnPath> referenced_columns(const Expression& expression) {
 }
 
 Result<Bitmap> BoundExpression::select(const RecordBatch& batch) const {
-  // Numbers are no conditions, though they could be cast to some.
+  // Numbers are not accepted as conditions, though they could be cast to booleans.
   if (TypeId id = plain_type(type_)->id; id != TypeId::Boolean && id != TypeId::Null)
     return fail(kPlanError, "Filter predicate must return BOOLEAN values, got " + type_->display());
   return selected(*TRY(cast(TRY(compute(*this, batch)), boolean())));

@@ -1,4 +1,4 @@
-// Expressions over the columns of a batch: what the SQL text of a filter or an assignment means.
+// Expression trees over the columns of a batch: filters (predicates) and assignments.
 #pragma once
 
 #include "platform/arrow/compute.h"
@@ -78,7 +78,7 @@ ExpressionPtr is_null(ExpressionPtr operand);
 ExpressionPtr is_not_null(ExpressionPtr operand);
 ExpressionPtr cast_to(ExpressionPtr operand, TypePtr type);
 ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args);
-// A struct's child: exactly call("get_field", {parent, literal(name)}), which others look for.
+// Field of a struct. Always the form call("get_field", {parent, literal(name)}), which other code recognises.
 ExpressionPtr get_field(ExpressionPtr parent, std::string_view name);
 
 // A column, or a field within one: the exact names from the top down. Names may hold dots, so no text stands for it.
@@ -87,8 +87,7 @@ ExpressionPtr column_path(const ColumnPath& path);
 // The columns and nested fields that an expression reads: sorted, each once.
 std::vector<ColumnPath> referenced_columns(const Expression& expression);
 
-// An expression ready to run against batches of one schema: columns found, types joined, functions chosen. Safe to
-// evaluate on many threads at once.
+// An expression bound to one schema: columns, types and functions are resolved. Immutable; thread-safe.
 class BoundExpression {
  public:
   BoundExpression(ExpressionPtr source, TypePtr type, bool nullable)
@@ -98,12 +97,12 @@ class BoundExpression {
   virtual Result<Datum> evaluate(const RecordBatch& batch) const = 0;
   // The rows for which this, a condition, is true.
   virtual Result<Bitmap> select(const RecordBatch& batch) const;
-  // The position of the column when this is nothing but a column.
+  // The position of the column if the expression is just a column.
   virtual std::optional<size_t> column_index() const { return {}; }
 
   const TypePtr& type() const { return type_; }
   bool nullable() const { return nullable_; }
-  // What this does, simplified.
+  // The equivalent simplified expression.
   const ExpressionPtr& source() const { return source_; }
   std::string display() const { return source_->display(); }
 
@@ -114,16 +113,17 @@ class BoundExpression {
 };
 using BoundExpressionPtr = std::shared_ptr<const BoundExpression>;
 
-// Fails with kUnknownColumn for a missing column and with kPlanError for types that do not fit.
+// Resolves columns, types and functions. Fails with kUnknownColumn for a missing column and with kPlanError for types
+// that do not fit.
 //
-// An operand of AND and OR sees only the rows that those before it left open, so `b <> 0 AND a / b > 1` never divides
-// by zero. Operands that are cheap and cannot fail go first.
+// AND and OR short-circuit: an operand sees only the rows that those before it left undecided. So `b <> 0 AND a / b >
+// 1` never divides by zero. Operands that are cheap and cannot fail go first.
 Result<BoundExpressionPtr> bind_expression(const ExpressionPtr& expression, const ArrowSchema& schema);
 
-// Folds constants, simplifies logic and joins types, with equal meaning under three-valued logic. A condition that is
+// Constant folding, simplification and type coercion, with equal meaning under three-valued logic. A condition that is
 // always true or false becomes that literal; `5 < x` becomes `x > 5`; a literal beside a column takes the column's type
-// where that is exact; `x = 1 OR x = 2` becomes `x IN (1, 2)`. What fails when it is computed stays as it is, to fail
-// when rows need it.
+// where that is exact; `x = 1 OR x = 2` becomes `x IN (1, 2)`. Constants that fail to evaluate are kept, so that they
+// fail only if a row needs them.
 Result<ExpressionPtr> simplify(const ExpressionPtr& expression, const ArrowSchema& schema);
 
 // The rows of a batch for which a bound condition is true.

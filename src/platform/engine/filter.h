@@ -5,10 +5,10 @@
 
 namespace tamber::platform {
 
-// Fails with kPlanError when the expression is no condition over these columns.
+// Binds a predicate. Fails with kPlanError if the expression is not a condition.
 Result<BoundExpressionPtr> bind_condition(const ExpressionPtr& condition, const ArrowSchema& schema);
 
-// Keeps the rows for which a condition over the input's columns is true, in their order.
+// Filter: keeps the rows for which a predicate over the input's columns is true, in their order.
 Result<PlanNodePtr> filter_rows(PlanNodePtr input, const ExpressionPtr& condition);
 
 }  // namespace tamber::platform

@@ -59,14 +59,14 @@ Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepar
       uint64_t word = 0;
       for (size_t j = 0; j < count; ++j) {
         if (valid.present() && !valid[i + j]) continue;
-        // To prepare a pattern takes as long as to look through a long text.
+        // Compiling a pattern takes as long as scanning a long text.
         TRY(stop.after(texts[i + j].size() + (prepared ? 0 : kPreparing + patterns[i + j].size())));
         bool answer = prepared ? prepared(texts[i + j]) : TRY(prepare(patterns[i + j]))(texts[i + j]);
         word |= uint64_t(answer) << j;
       }
       answers.append_word(word, count);
     }
-    TRY(Stop::current().check());  // tests that were asked to stop have answered anything
+    TRY(Stop::current().check());  // after cancellation, results are arbitrary
     return make_boolean(std::move(answers).finish(), std::move(valid));
   };
 }

@@ -1,4 +1,4 @@
-// The functions that SQL text may call. A new one is a line in the table of its file.
+// Scalar functions of SQL. To add one, add a line to the table in its file.
 #pragma once
 
 #include <functional>
@@ -7,22 +7,22 @@
 
 namespace tamber::platform {
 
-// What is known of an argument when a function is chosen.
+// What is known of an argument when a function is resolved.
 struct Argument {
   TypePtr type;      // never a dictionary
-  ArrayPtr literal;  // the value when it is one: patterns are prepared once
+  ArrayPtr literal;  // the value if it is a literal, so that patterns are compiled once
 };
 
-// A function chosen for its arguments.
+// A function resolved for the types of its arguments.
 struct Function {
   using Run = std::function<Result<ArrayPtr>(std::span<const Datum> arguments, size_t rows)>;
 
-  std::vector<TypePtr> arguments;  // what they are cast to first
+  std::vector<TypePtr> arguments;  // types to which the arguments are cast first
   TypePtr type;                    // of the result
-  // Gives the result's rows: one when all arguments are single values.
+  // Returns one value per row, or a single one if all arguments are scalars.
   Run run;
-  // Null for a null in any argument. Such functions are never given a single value that is null, and run once for each
-  // entry of a dictionary where that is less.
+  // Returns null if any argument is null. Such functions are never called with a null scalar, and run once per
+  // dictionary entry instead of once per row where that is less.
   bool strict = true;
 };
 
@@ -31,7 +31,7 @@ struct FunctionEntry {
   Result<Function> (*choose)(std::string_view name, std::span<const Argument> arguments);
 };
 
-// Fails with kPlanError when there is none of this name, or none for these arguments.
+// Finds a function by name and arguments. Fails with kPlanError if the name is unknown or the arguments don't fit.
 Result<Function> choose_function(std::string_view name, std::span<const Argument> arguments);
 
 std::span<const FunctionEntry> text_functions();
@@ -44,13 +44,13 @@ std::span<const FunctionEntry> choice_functions();
 
 Result<> check_count(std::string_view name, std::span<const Argument> arguments, size_t least, size_t most);
 std::unexpected<Error> unfit_argument(std::string_view name, const Argument& argument);
-// The type that an argument has as text; fails when it is none.
+// The text type of an argument; fails if it is not text.
 Result<TypePtr> text_type(std::string_view name, const Argument& argument);
 
 // Rows where all arguments are valid; absent when all rows are.
 Bitmap all_valid(std::span<const Datum> arguments);
 
-// One argument row by row, be it a column or one value.
+// Access to an argument by row, whether it is a column or a scalar.
 class TextRows {
  public:
   explicit TextRows(const Datum& datum) : array_(*datum.array), step_(datum.repeated ? 0 : 1) {}
@@ -71,12 +71,12 @@ class NumberRows {
   size_t step_;
 };
 
-// A condition on text, made from a pattern.
+// A predicate on text, compiled from a pattern.
 using TextTest = std::function<bool(std::string_view)>;
 using PrepareTest = std::function<Result<TextTest>(std::string_view pattern)>;
-// test(text, pattern) for each row; a literal pattern is prepared now, others for each row.
+// Tests each row's text against its pattern. A literal pattern is compiled once, others for each row.
 Result<Function::Run> text_condition(const Argument& pattern, PrepareTest prepare);
-// Whether a text contains this one: faster than such a test for each row.
+// Substring search over a whole column, faster than a TextTest for each row.
 Function::Run text_search(std::string wanted);
 
 }  // namespace tamber::platform

@@ -70,7 +70,7 @@ bool LikePattern::find(const Segment& segment, std::string_view text, size_t& at
   }
 }
 
-// Whether the text ends with the segment, and that begins at `from` or behind it.
+// Whether the text from `from` on ends with the segment.
 bool LikePattern::match_end(const Segment& segment, std::string_view text, size_t from) {
   text.remove_prefix(from);
   for (auto run = segment.rbegin(); run != segment.rend(); ++run) {

@@ -7,21 +7,21 @@
 
 namespace tamber::platform {
 
-// The pattern of a LIKE: "%" stands for any text, "_" for one character, and the escape character before one of them
-// takes its meaning away. Never looks back past a "%", so the cost is bounded by pattern times text.
+// Compiled LIKE pattern: "%" matches any text, "_" one character, and the escape character makes the next one literal.
+// Never backtracks past a "%", so the cost is bounded by pattern length times text length.
 class LikePattern {
  public:
   LikePattern(std::string_view pattern, std::optional<char32_t> escape, bool ignore_case);
 
-  // Gives up, with any answer, when the work is to stop: callers look at Stop::current() afterwards.
+  // On cancellation it returns early with an arbitrary result, so callers check Stop::current() afterwards.
   bool matches(std::string_view text) const;
-  // The text when the pattern stands for just that one.
+  // The text, if the pattern has no wildcards.
   std::optional<std::string> exact() const;
-  // The text when the pattern only asks whether that is anywhere inside.
+  // The text, if the pattern only searches for a substring ("%text%").
   std::optional<std::string> part() const;
 
  private:
-  // What stands between two "%": runs of text, each with a number of free characters behind it.
+  // The pattern between two "%": literal texts, each followed by "_" as often as `free` says.
   struct Run {
     std::string text;
     size_t free = 0;

@@ -19,7 +19,7 @@ class LimitStream final : public BatchStream {
       skip_ -= skipped;
       size_t rows = std::min<uint64_t>(fetch_, batch->num_rows - skipped);
       fetch_ -= rows;
-      if (fetch_ == 0) input_ = nullptr;  // stops the work behind it at once
+      if (fetch_ == 0) input_ = nullptr;  // cancels the work behind it
       if (rows > 0) return rows == batch->num_rows ? *std::move(batch) : batch->slice(skipped, rows);
     }
     input_ = nullptr;

@@ -4,7 +4,7 @@
 
 namespace tamber::platform {
 
-// Leaves out the first `skip` rows and ends after `fetch` more. Its input is not pulled any further than that.
+// LIMIT and OFFSET: skips `skip` rows and returns up to `fetch` more. Stops pulling its input as soon as it has enough.
 PlanNodePtr limit_rows(PlanNodePtr input, uint64_t skip, std::optional<uint64_t> fetch);
 
 }  // namespace tamber::platform

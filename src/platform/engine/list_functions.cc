@@ -125,7 +125,7 @@ Result<Function> choose_has(std::string_view name, std::span<const Argument> arg
       }
       return make_boolean(std::move(result), valid);
     }
-    // Values that differ from row to row.
+    // The second argument is a column: compare row by row.
     auto has = [&](std::pair<size_t, size_t> range, const Array& other, size_t i) {
       for (size_t j = range.first; j < range.second; ++j)
         if (items.is_valid(j) && other.is_valid(i) && equal_rows(items, j, other, i)) return true;
@@ -150,7 +150,7 @@ Result<Function> choose_has(std::string_view name, std::span<const Argument> arg
   return Function{{first, second}, boolean(), run};
 }
 
-// Vectors of singles with the nearest halves as their items.
+// Converts vectors of float32 to float16, rounded to nearest.
 Result<Function> choose_halves(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 1, 1));
   const TypePtr& type = arguments[0].type;

@@ -48,7 +48,7 @@ Result<Part> parse_part(std::string_view name, const Argument& argument) {
   return static_cast<Part>(found - kParts);
 }
 
-// How far the clocks of a time zone are ahead of UTC. Zones whose clocks change are not known here.
+// UTC offset of a time zone in seconds. Only UTC and fixed offsets such as "+02:00" are supported.
 std::optional<int64_t> zone_seconds(const std::optional<std::string>& zone) {
   if (!zone) return 0;
   for (auto utc : {"UTC", "Etc/UTC", "GMT", "Z"})
@@ -58,10 +58,10 @@ std::optional<int64_t> zone_seconds(const std::optional<std::string>& zone) {
   return moment && is_offset ? std::optional(-*moment) : std::nullopt;
 }
 
-// Moments as their date and the time of that day, as clocks of their zone show it.
+// Splits timestamps into date and time of day, as in their time zone.
 struct Clock {
-  int64_t steps;  // in a second
-  int64_t ahead;  // of UTC, in steps
+  int64_t steps;  // ticks per second
+  int64_t ahead;  // UTC offset, in ticks
 
   int64_t day(int64_t moment) const { return floor_divide(moment + ahead, steps * kSecondsPerDay); }
   int64_t time(int64_t moment) const { return floor_remainder(moment + ahead, steps * kSecondsPerDay); }
@@ -86,7 +86,7 @@ Clock clock_of(const DataType& type) {
 // Monday is 0.
 int64_t weekday(int64_t day) { return floor_remainder(day + 3, 7); }
 
-// Of the year to which the week's Thursday belongs.
+// ISO 8601 week number: a week belongs to the year of its Thursday.
 int64_t iso_week(int64_t day) {
   int64_t thursday = day - weekday(day) + 3;
   return (thursday - days_from_civil(civil_from_days(thursday).year, 1, 1)) / 7 + 1;
@@ -169,7 +169,7 @@ Result<Function> choose_trunc(std::string_view name, std::span<const Argument> a
     NumberRows<int64_t> moments(values[1]);
     std::vector<int64_t> results(rows);
     Bitmap valid = all_valid(values);
-    // The steps of one hour, minute…; 0 for what is longer than a day's part.
+    // Ticks of one hour, minute…; 0 for days and longer parts.
     int64_t step = part == kHour          ? 3600 * clock.steps
                    : part == kMinute      ? 60 * clock.steps
                    : part == kSecond      ? clock.steps

@@ -24,7 +24,7 @@ Result<Function> choose(std::string_view name, std::span<const Argument> argumen
   return Function{std::vector(arguments.size(), float64()), float64(), run};
 }
 
-// To so many digits behind the point; halves away from zero.
+// Rounds to `digits` decimal places; halves away from zero.
 double round_to(double value, double digits) {
   double scale = std::pow(10.0, std::trunc(digits));
   double scaled = value * scale;
@@ -39,7 +39,7 @@ Result<Function> choose_abs(std::string_view name, std::span<const Argument> arg
     const ArrayPtr& numbers = values[0].array;
     TypeId id = numbers->type->id;
     if (is_integer(id) && !is_signed_integer(id)) return numbers;
-    // Where a negative number has no positive one, the negation says so.
+    // negate() reports the overflow of the smallest integer.
     std::vector<uint32_t> negative;
     auto find = [&]<class T>(T) {
       auto all = numbers->as<T>();

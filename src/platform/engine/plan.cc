@@ -8,25 +8,24 @@
 namespace tamber::platform {
 namespace {
 
-// How much may wait for the reader. Small results may be many: a thread that loses its core for a while holds up the
-// reader, and the others must find something to do meanwhile. Bytes are bounded by kReadAheadLimit.
+// Limit of the results that wait for the consumer. There may be many small ones: if the thread with the next batch loses
+// its core for a while, the others need work meanwhile. Their bytes are limited by kReadAheadLimit.
 constexpr size_t kBatchesAhead = 256;
 
-// Helpers of all streams together. When many streams are read at once, their readers alone keep the cores busy. Those
-// that mostly wait for a network are counted apart, so that they take no core's place.
+// Process-wide limit of helper threads. When many streams are read at once, their consumers alone keep the cores busy.
+// Helpers that mostly wait for a network have a limit of their own, so that they take no core's place.
 struct Helping {
   std::atomic<size_t> count = 0;
   const size_t most;
 };
 Helping& helping_for(size_t at_once) {
-  // Not made earlier, for the environment is read at the first call.
+  // Lazy, since compute_width() reads the environment at the first call.
   static Helping computing{.most = compute_width()}, waiting{.most = 128};
   return at_once > compute_width() ? waiting : computing;
 }
 using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
 
-// The reader and its helpers take pieces of work themselves, one after the other. To hand over each piece to a thread
-// that is woken for it would take longer than many of them do.
+// The consumer and its helpers pull tasks themselves: waking a thread for each would take longer than many tasks do.
 class AheadStream final : public BatchStream {
  public:
   AheadStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
@@ -38,7 +37,7 @@ class AheadStream final : public BatchStream {
   ~AheadStream() override {
     ended_ = true;
     dropped_.request_stop();
-    // A thread that has just been given work may be beginning another helper, which must not miss its end.
+    // A helper may be starting another one right now. Wait for that, so that the destructor of `helpers_` joins it.
     std::lock_guard asking(asking_);
   }
 
@@ -46,7 +45,7 @@ class AheadStream final : public BatchStream {
 
   Result<std::optional<RecordBatch>> next() override {
     TRY(Stop::current().check());
-    // Should the reader be asked to stop, he must not wait for helpers that nobody told.
+    // Forward the consumer's cancellation to the helpers, since it waits for them.
     std::stop_callback follow(Stop::current().asked, [this] { dropped_.request_stop(); });
     UnderStop under(stop_);
     while (!failed_) {
@@ -58,7 +57,7 @@ class AheadStream final : public BatchStream {
   }
 
  private:
-  // Where the result of a piece goes.
+  // The result of a task.
   struct Slot {
     std::atomic<int> ready = 0;
     std::optional<Result<RecordBatch>> result = {};
@@ -79,7 +78,7 @@ class AheadStream final : public BatchStream {
     slot.ready = 0;
     bytes_ -= slot.bytes;
     ++taken_;
-    // Helpers that had run out of room may go on. Whoever asks for work right now sees to that himself.
+    // There is room again, so restart a helper. If the lock is taken, its owner does that.
     if (begun_ - taken_ <= helpers_.size())
       if (std::unique_lock asking(asking_, std::try_to_lock); asking) begin_helper();
     return result;
@@ -90,7 +89,7 @@ class AheadStream final : public BatchStream {
     return !ended_ && (ahead <= helpers_.size() || (ahead < kBatchesAhead && bytes_ < bytes_ahead_));
   }
 
-  // Does the next piece of work. False when there is none, or enough waits for the reader.
+  // Runs the next task. False if there is none, or if enough results wait for the consumer.
   bool run_one() {
     std::unique_lock asking(asking_);
     if (!may_begin()) return false;
@@ -106,7 +105,7 @@ class AheadStream final : public BatchStream {
       return (**work)();
     })
                        : std::unexpected(std::move(work).error());
-    if (work) *work = std::nullopt;  // what it holds goes before anybody learns that it has ended
+    if (work) *work = std::nullopt;  // frees what the task holds before the consumer sees its result
     if (!*slot.result) ended_ = true;
     slot.bytes = *slot.result ? sliced_size(**slot.result) : 0;
     bytes_ += slot.bytes;
@@ -115,7 +114,7 @@ class AheadStream final : public BatchStream {
     return true;
   }
 
-  // Each that finds work begins another, so a short stream wakes few.
+  // Each helper that finds a task starts another one, so a short stream wakes few threads.
   void begin_helper() {
     if (!may_begin()) return;
     auto idle = std::ranges::find_if(helpers_, [](const Helper& helper) { return !helper.running; });
@@ -134,24 +133,24 @@ class AheadStream final : public BatchStream {
       });
       return {};
     });
-    // There is no memory for a helper, but perhaps for the work itself. The piece that was just begun must not be lost.
+    // Out of memory for a helper. Go on without it: the task that was just taken must not be lost.
     if (!begun) idle->running = false;
   }
 
   ArrowSchemaPtr schema_;
   BatchTasksPtr tasks_;
   bool failed_ = false;
-  std::mutex asking_;  // held while asking for work, and while beginning helpers
+  std::mutex asking_;  // guards tasks_->next() and the start of helpers
   std::vector<Slot> slots_;
-  std::atomic<size_t> begun_ = 0, taken_ = 0;  // pieces of work, and results by the reader
-  std::atomic<size_t> bytes_ = 0;              // that wait for the reader
+  std::atomic<size_t> begun_ = 0, taken_ = 0;  // tasks started, and results consumed
+  std::atomic<size_t> bytes_ = 0;              // of results that wait for the consumer
   const size_t bytes_ahead_ = kReadAheadLimit.bytes();
-  std::atomic<bool> ended_ = false;  // nothing more begins
+  std::atomic<bool> ended_ = false;  // no more tasks are started
   Helping& helping_;
-  // Of all that works for this stream, whichever thread began it: one helper may wait for what another one opened.
+  // One cancellation scope for all threads of this stream, since one helper may wait for what another one opened.
   std::stop_source dropped_;
   const Stop stop_{dropped_.get_token(), Stop::current().deadline};
-  std::vector<Helper> helpers_;  // last, since they use the others until they have ended
+  std::vector<Helper> helpers_;  // last member, so that its destructor joins the helpers first
 };
 
 using Map = std::function<Result<RecordBatch>(RecordBatch)>;

@@ -10,11 +10,11 @@ struct NamedExpression {
   std::string name;
 };
 
-// Computes columns from those of the input. A plain column keeps its field's metadata, and the schema its own. Nothing
-// is added to the plan when the result would be the input itself.
+// Projection: computes columns from those of the input. A plain column keeps its field's metadata, and the schema its
+// own. Returns the input if nothing would change.
 PlanNodePtr project(PlanNodePtr input, std::vector<NamedExpression> columns);
 
-// The same for one batch: the schema that comes out, and the batch under it.
+// The same for one batch: the resulting schema, and the batch under it.
 ArrowSchemaPtr projected_schema(const ArrowSchema& input, std::span<const NamedExpression> columns);
 Result<RecordBatch> project(const RecordBatch& batch, std::span<const NamedExpression> columns,
                             const ArrowSchemaPtr& schema);

@@ -19,8 +19,8 @@ re2::RE2::Options quiet() {
 
 }  // namespace
 
-// A program's threads all write to one lock for each text: eight of them are then slower than one. So each thread, or
-// a few of many, has a program of its own, made when it first needs one.
+// Lock contention: threads that share one compiled pattern (RE2) all write to its lock, so eight of them are slower
+// than one. Therefore each thread compiles its own copy when it first needs it; beyond 16 threads, some share one.
 struct Regex::Programs {
   explicit Programs(std::string text) : text(std::move(text)) {}
 
@@ -73,20 +73,20 @@ Result<> Regex::replace(std::string_view text, std::string_view replacement, boo
   std::vector<re2::StringPiece> found(re2::RE2::MaxSubmatch(replacement) + 1);
   StopPoll stop;
   size_t done = 0;
-  std::optional<size_t> last;  // where the match before ended
+  std::optional<size_t> last;  // end of the previous match
   for (size_t at = 0; at <= text.size() && (all || !last);) {
     if (!program.Match(text, at, text.size(), re2::RE2::UNANCHORED, found.data(), static_cast<int>(found.size())))
       break;
     size_t begin = found[0].data() - text.data(), end = begin + found[0].size();
     if (begin == end && begin == last) {
-      // Nothing, right behind a match, is none. The next may begin with the character that stands here.
+      // An empty match right after a match doesn't count. Search on from the next character.
       if (at == text.size()) break;
       next_character(text, at);
       continue;
     }
     TRY(append_text(out, text.substr(done, begin - done)));
     for (size_t i = 0; i < replacement.size(); ++i) {
-      // What follows a backslash is a digit or another one.
+      // check_replacement() ensures that a backslash is followed by a digit or another backslash.
       bool is_group = replacement[i] == '\\' && replacement[++i] != '\\';
       const auto part = is_group ? found[replacement[i] - '0'] : re2::StringPiece(&replacement[i], 1);
       TRY(append_text(out, {part.data(), part.size()}));

@@ -6,7 +6,7 @@
 
 namespace tamber::platform {
 
-// A regular expression that matches in time linear in the text, whoever wrote it. Cheap to copy; any thread may use it.
+// Regular expression with linear-time matching, so untrusted patterns are safe. Cheap to copy; thread-safe.
 class Regex {
  public:
   // Flags: "i" ignores case, "m" lets ^ and $ match at each line, "s" lets . match a line's end, "U" swaps greedy and
@@ -18,8 +18,8 @@ class Regex {
   // The first match: its groups, or all of it when it has none. A group that took no part is absent. False when there
   // is no match.
   bool match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const;
-  // Appends the text with a checked replacement, where \1 is a group and \0 all, in place of the first match or of all.
-  // Fails when that makes too long a text, or when the work is to stop.
+  // Appends the text, with the first match or all matches replaced; in the replacement, \1 is a group and \0 the match.
+  // Call check_replacement() first. Fails if the result is too long, and on cancellation.
   Result<> replace(std::string_view text, std::string_view replacement, bool all, std::string& out) const;
   Result<> check_replacement(std::string_view replacement) const;
 

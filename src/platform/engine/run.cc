@@ -29,7 +29,7 @@ class LoggedStream final : public BatchStream {
   LoggedStream(BatchStreamPtr stream, std::shared_ptr<Counters> counters, uint64_t number)
       : stream_(std::move(stream)), run_{std::move(counters)}, number_(number) {}
   ~LoggedStream() override {
-    stream_ = nullptr;  // some steps count when they end
+    stream_ = nullptr;  // some operators update counters in their destructor
     log_debug(kTarget, "query {}: {}", number_, run_.display());
   }
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }

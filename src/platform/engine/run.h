@@ -4,8 +4,8 @@
 
 namespace tamber::platform {
 
-// Starts the plan of a query. At debug level the log gets its steps, and when the stream is dropped, what became of it:
-// rows, time, and all that was counted.
+// Executes a query plan. At debug level it logs the operators, and when the stream is destroyed, its metrics: rows,
+// time and counters.
 Result<BatchStreamPtr> run_plan(const PlanNode& plan, TaskContext context = {});
 
 // Runs a plan to its end (EXPLAIN ANALYZE). Gives what the log would get: the steps, and what became of them. A failure

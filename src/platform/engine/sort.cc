@@ -11,13 +11,13 @@
 namespace tamber::platform {
 namespace {
 
-// Each run on disk is an open file and has a batch in memory, so they must not become too many or too large.
+// Each run on disk needs an open file and a batch in memory, so number and size are limited.
 constexpr size_t kMostRuns = 32;
 constexpr size_t kBatchBytes = 1 << 20;
 
-// A run's texts must stay within the reach of 32-bit offsets.
+// So that 32-bit offsets can address the text of a run.
 constexpr size_t kRunBytes = 1 << 30;
-// What runs are merged by at once: a batch of each, unless rows are very long.
+// Rows that are merged at once: one batch of each run, unless rows are very long.
 constexpr size_t kMergeBytes = 64 << 20;
 
 Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
@@ -26,7 +26,7 @@ Result<RecordBatch> sorted(const ArrowSchemaPtr& schema, std::span<const RecordB
   return take(all, TRY(sort_rows(all, keys, limit)).as<uint32_t>());
 }
 
-// Rows that know their order, but lie where they came. All cores bring them into it, as they are asked for.
+// Sorted output of rows in memory: parallel tasks gather them batch by batch, on demand.
 class OrderedTasks final : public BatchTasks {
  public:
   OrderedTasks(RecordBatch rows, Buffer order, size_t length)
@@ -50,7 +50,7 @@ class OrderedTasks final : public BatchTasks {
   size_t at_ = 0;
 };
 
-// Gives back what it reserved.
+// RAII reservation in a memory pool.
 class Reservation {
  public:
   explicit Reservation(std::shared_ptr<MemoryPool> pool) : pool_(std::move(pool)) {}
@@ -70,8 +70,8 @@ class Reservation {
   size_t bytes_ = 0;
 };
 
-// Merges sorted runs. Each step takes from every run the rows up to the one that some run's batch ends with: the rest
-// of all runs comes behind these.
+// K-way merge by batches. Each step finds the run whose current batch ends first in sort order, and takes the rows up
+// to that end from every run. All other rows come later.
 class MergeStream final : public BatchStream {
  public:
   MergeStream(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> runs, std::vector<SortKey> keys)
@@ -101,7 +101,7 @@ class MergeStream final : public BatchStream {
       const RecordBatch& head = heads_[i];
       size_t rows = head.num_rows;
       if (rows > 0 && i != *first) {
-        // Rows equal to the last one belong before it in earlier runs and behind it in later ones.
+        // Stable: rows equal to the last one come before it in earlier runs and after it in later ones.
         auto order = TRY(key_order(head, end, keys_));
         size_t low = 0;
         for (size_t high = rows; low < high;) {
@@ -117,7 +117,7 @@ class MergeStream final : public BatchStream {
       parts.push_back(head.slice(0, rows));
       bytes += sliced_size(parts.back());
     }
-    // Very long texts may be too many for one column.
+    // Too much text for one column: merge row by row.
     if (bytes > kMergeBytes) return next_row();
     for (size_t i = 0; i < heads_.size(); ++i) drop_rows(i, parts[i].num_rows);
     std::erase_if(parts, [](const RecordBatch& part) { return part.num_rows == 0; });
@@ -142,7 +142,7 @@ class MergeStream final : public BatchStream {
   std::vector<SortKey> keys_;
 };
 
-// With `fetch`, only so many rows are wanted and few more are ever held.
+// With `fetch` (top-k), only few more rows than that are ever held.
 class SortStream final : public BatchStream {
  public:
   SortStream(BatchStreamPtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch, TaskContext context)
@@ -168,7 +168,7 @@ class SortStream final : public BatchStream {
     size_t rows = 0, bytes = 0;
     while (auto batch = TRY(input->next())) {
       size_t size = sliced_size(*batch);
-      // A batch that alone is more than the pool allows is still sorted, by itself.
+      // A single batch above the memory limit is sorted nevertheless, on its own.
       bool full = !reserved_.grow(size) || bytes + size > kRunBytes || rows + batch->num_rows > UINT32_MAX;
       if (full && !held.empty()) {
         if (runs.size() >= kMostRuns && context_.memory) {

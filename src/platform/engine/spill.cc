@@ -32,7 +32,7 @@ Result<SpillFile> SpillFile::create(const std::string& wanted, ArrowSchemaPtr sc
   std::string directory = wanted.empty() ? temporary_directory() : wanted;
   int fd = ::open(directory.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
   if (fd < 0) {
-    // Not every file system has files without a name.
+    // Not every file system supports O_TMPFILE.
     std::string name = directory + "/.tamber-spill-XXXXXX";
     fd = ::mkostemp(name.data(), O_CLOEXEC);
     if (fd >= 0) ::unlink(name.c_str());

@@ -4,8 +4,8 @@
 
 namespace tamber::platform {
 
-// Batches put aside on disk until they are read back, once and in order. The file has no name, so it is gone with its
-// owner, however the process ends.
+// Spill file: batches on disk that are read back once, in order. The file has no name, so it disappears with its owner,
+// even after a crash.
 class SpillFile {
  public:
   static Result<SpillFile> create(const std::string& directory, ArrowSchemaPtr schema);
@@ -13,7 +13,7 @@ class SpillFile {
   ~SpillFile();
 
   Result<> write(const RecordBatch& batch);
-  // Ends writing. The stream keeps the file.
+  // Ends writing and reads the batches back. The stream owns the file.
   Result<BatchStreamPtr> read() &&;
 
  private:

@@ -16,7 +16,7 @@ namespace {
 
 using Texts = std::span<const std::string_view>;
 
-// A text column of what write(row, text) appends for each valid row.
+// Builds a text column from what write(row, text) appends for each valid row.
 template <class Write>
 Result<ArrayPtr> make_texts(const TypePtr& type, size_t rows, const Bitmap& valid, Write&& write) {
   auto make = [&]<class Offset>(Offset) -> Result<ArrayPtr> {
@@ -37,7 +37,7 @@ Result<ArrayPtr> make_texts(const TypePtr& type, size_t rows, const Bitmap& vali
   return layout_of(*type) == Layout::Bytes32 ? make(int32_t()) : make(int64_t());
 }
 
-// The arguments of one row after the other, for as long as nobody asks the work to stop.
+// Text arguments by row. Checks for cancellation on the way.
 class RowsOfTexts {
  public:
   explicit RowsOfTexts(std::span<const Datum> arguments)
@@ -65,7 +65,7 @@ Result<std::vector<TypePtr>> text_types(std::string_view name, std::span<const A
   return types;
 }
 
-// From texts to a text.
+// Functions that return text.
 using TextMap = Result<> (*)(Texts texts, std::string& out);
 template <TextMap map, size_t least, size_t most = least>
 Result<Function> choose_map(std::string_view name, std::span<const Argument> arguments) {
@@ -80,7 +80,7 @@ Result<Function> choose_map(std::string_view name, std::span<const Argument> arg
   return Function{std::move(types), type, run};
 }
 
-// From texts to a number.
+// Functions that return a number.
 using TextMeasure = int64_t (*)(Texts texts);
 template <TextMeasure measure, size_t count>
 Result<Function> choose_measure(std::string_view name, std::span<const Argument> arguments) {
@@ -142,7 +142,8 @@ int64_t position(Texts texts) {
   return at == std::string_view::npos ? 0 : static_cast<int64_t>(count_characters(texts[0].substr(0, at)) + 1);
 }
 
-// substr(text, from[, count]): characters count from 1, and those before the first are counted, too.
+// substr(text, from[, count]). The first character has position 1; positions before it count, too: substr('abc', 0, 2)
+// is 'a'.
 Result<Function> choose_substr(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 2, 3));
   for (const auto& argument : arguments.subspan(1))
@@ -170,7 +171,7 @@ Result<Function> choose_substr(std::string_view name, std::span<const Argument> 
   return Function{std::move(types), type, run};
 }
 
-// All arguments as one text. The function leaves out nulls, the operator is null for a null.
+// Concatenation. The function concat() skips nulls, the operator || returns null for a null.
 template <bool skips_nulls>
 Result<Function> choose_concat(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 1, SIZE_MAX));
@@ -213,7 +214,7 @@ Result<Function> choose_contains(std::string_view name, std::span<const Argument
   return function;
 }
 
-// Words are runs of letters and digits; upper and lower case are the same.
+// Words are runs of letters and digits, in lower case.
 template <class Visit>
 void for_each_word(std::string_view text, Visit&& visit) {
   std::string word;
@@ -240,7 +241,7 @@ TextTest contains_tokens(std::string pattern) {
   };
 }
 
-// Flags must be a literal, so that a pattern is prepared once.
+// Flags must be a literal, so that a literal pattern is compiled only once.
 Result<std::string> regex_flags(std::string_view name, std::span<const Argument> arguments, size_t at) {
   if (arguments.size() <= at) return "";
   const auto& flags = arguments[at].literal;

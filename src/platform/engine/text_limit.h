@@ -1,12 +1,12 @@
-// How much text functions may make, so that a filter can't take all memory.
+// Memory limit for the text that functions produce, so that a filter can't exhaust the memory.
 #pragma once
 
 #include "platform/engine/expression.h"
 
 namespace tamber::platform {
 
-// While one of these exists, the functions that its thread runs make no more than so many bytes of text: more is
-// kTooMuchText. Scopes may lie in each other; the innermost counts.
+// Scope in which the functions of this thread may produce at most `bytes` of text; more is kTooMuchText. Scopes may be
+// nested; the innermost applies.
 class TextLimit {
  public:
   explicit TextLimit(size_t bytes);
@@ -22,16 +22,17 @@ class TextLimit {
 inline constexpr ErrorKind kTooMuchText{"TooMuchText", "functions make too much text for one batch",
                                         ErrorDomain::Engine};
 
-// For functions that make text: counts what one row got. A value beyond 1 GiB is kResourcesExhausted, limit or not.
+// Functions call this with the size of the text that they produce for a row. More than 1 GiB in one value is
+// kResourcesExhausted, with or without a limit.
 Result<> count_text(size_t bytes);
-// Appends to a value in the making, or fails as above.
+// Appends to a value that is being built. More than 1 GiB is kResourcesExhausted.
 Result<> append_text(std::string& value, std::string_view more);
 
-// Calls work(batch) under a limit for batches. Where functions make more text, both halves of the batch take its place,
-// down to single rows, which have no limit but that of a value.
+// Calls work(batch) with the text limit for batches. If functions produce more, the batch is split in halves, down to
+// single rows, which have only the limit for values.
 Result<> in_parts(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work);
 
-// The column that an expression gives for a batch, computed in parts.
+// Evaluates an expression for a batch, in parts if the text limit requires it.
 Result<ArrayPtr> compute(const BoundExpression& expression, const RecordBatch& batch);
 
 }  // namespace tamber::platform

@@ -5,7 +5,7 @@
 namespace tamber::platform {
 
 size_t find_text(std::string_view text, std::string_view wanted, size_t from) {
-  if (wanted.empty()) return from;  // also in a text without an address
+  if (wanted.empty()) return from;  // also if text.data() is null
   text.remove_prefix(from);
   const void* found = memmem(text.data(), text.size(), wanted.data(), wanted.size());
   return found ? static_cast<const char*>(found) - text.data() + from : text.npos;
@@ -13,9 +13,9 @@ size_t find_text(std::string_view text, std::string_view wanted, size_t from) {
 
 namespace {
 
-// Where the text is next, or `end`. Looks at 32 places at once for its first and last byte.
+// SIMD substring search: compares the first and last byte at 32 positions at once. Returns `end` if there is no match.
 const char* find(const char* at, const char* end, std::string_view wanted) {
-  constexpr size_t kLong = 256;  // which would be compared for too long at each place
+  constexpr size_t kLong = 256;  // comparing longer ones at each candidate takes too long
   const __m256i first = _mm256_set1_epi8(wanted.front()), last = _mm256_set1_epi8(wanted.back());
   auto places = [&](const char* from, __m256i byte) {
     return _mm256_cmpeq_epi8(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)), byte);
@@ -40,7 +40,7 @@ Bitmap search(const Array& texts, std::string_view wanted) {
   for (const char* at = bytes + offsets[0]; (at = find(at, end, wanted)) != end;) {
     while (bytes + offsets[row + 1] <= at) ++row;
     const char* row_end = bytes + offsets[row + 1];
-    // It may lie across two rows.
+    // The match spans two rows, so it doesn't count.
     if (row_end - at < static_cast<ptrdiff_t>(wanted.size())) {
       ++at;
       continue;

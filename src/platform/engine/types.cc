@@ -41,7 +41,7 @@ TypePtr common_number(const TypePtr& left, const TypePtr& right) {
     return integer ? integer : decimal128(20, 0);
   }
   if (is_floating(left->id) || is_floating(right->id)) {
-    // Singles hold integers of up to 24 bits.
+    // A float32 holds integers of up to 24 bits exactly.
     auto fits_single = [](const TypePtr& type) {
       return type->id == TypeId::Float16 || type->id == TypeId::Float32 ||
              (is_integer(type->id) && *byte_width(*type) <= 2);
@@ -79,7 +79,7 @@ TypePtr common_list(const TypePtr& left, const TypePtr& right) {
   return is_large ? large_list(item_field(item)) : list(item_field(item));
 }
 
-// Reads one type from the front of a text.
+// Recursive descent parser for type names.
 class TypeReader {
  public:
   explicit TypeReader(std::string_view text) : rest_(text) {}
@@ -121,7 +121,7 @@ class TypeReader {
   }
 
   TypePtr read() {
-    // Types that are this deep, or take this much for a single row, are nobody's.
+    // Limits for untrusted type names: nesting, and the size of a single row.
     if (++depth_ > kMostNested) return nullptr;
     auto type = read_nested();
     --depth_;

@@ -1,22 +1,22 @@
-// Which type operands of different types are computed in.
+// Type coercion: the common type of operands of different types.
 #pragma once
 
 #include "platform/arrow/type.h"
 
 namespace tamber::platform {
 
-// What the values are: a dictionary's value type, else the type itself.
+// The type of the values: a dictionary's value type, otherwise the type itself.
 const TypePtr& plain_type(const TypePtr& type);
 
-// The type that holds the values of both without loss, so that they can be compared; null when there is none. Text
-// beside a date or time is read as one, but never as a number.
+// The type for comparisons, which holds the values of both without loss; null if there is none. Text beside a date or
+// time is parsed as one, but never as a number.
 TypePtr common_type(const TypePtr& left, const TypePtr& right);
 
-// The type that numbers and moments are added, multiplied… in; null when there is none.
+// The type for arithmetic with numbers, dates and times; null if there is none.
 TypePtr arithmetic_type(const TypePtr& left, const TypePtr& right, bool is_sum);
 
-// The reverse of DataType::display(), also with plain items: "Int32", "Timestamp(Microsecond, None)", "List(Int64)".
-// Null when it is none.
+// Parses a type name as DataType::display() writes it, also with plain items: "Int32", "Timestamp(Microsecond, None)",
+// "List(Int64)". Null if it is invalid.
 TypePtr parse_type(std::string_view text);
 
 }  // namespace tamber::platform

@@ -25,11 +25,11 @@ class UnionTasks final : public BatchTasks {
  private:
   ArrowSchemaPtr schema_;
   std::vector<BatchTasksPtr> inputs_;
-  size_t at_once_ = 1;  // as many as the input that takes most
+  size_t at_once_ = 1;  // maximum of the inputs
   size_t at_ = 0;
 };
 
-// For inputs that are no work for many threads.
+// For inputs without parallel tasks.
 class UnionStream final : public BatchStream {
  public:
   UnionStream(ArrowSchemaPtr schema, std::vector<BatchStreamPtr> inputs)

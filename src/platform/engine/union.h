@@ -4,8 +4,8 @@
 
 namespace tamber::platform {
 
-// The rows of all inputs, one after the other (UNION ALL). There is at least one, and their columns have equal types;
-// names and the like are those of the first.
+// UNION ALL: the rows of all inputs, one after the other. There is at least one input, and column types are equal;
+// names, nullability and metadata are those of the first.
 PlanNodePtr unite_rows(std::vector<PlanNodePtr> inputs);
 
 }  // namespace tamber::platform

@@ -9,7 +9,7 @@
 namespace tamber::platform {
 namespace {
 
-// Equal bits for equal values.
+// Normalized bits: equal exactly if the values are.
 template <class T>
 uint64_t bits_of(T value) {
   if constexpr (is_float_value<T>) {
@@ -57,7 +57,7 @@ void ValueSet::add_numbers() {
       return;
     }
   }
-  // Mostly empty while that is cheap, so that a miss is seen at once.
+  // Small sets have a low load factor, so that misses end at once.
   table_.resize(std::bit_ceil(numbers.size() * (numbers.size() < 10'000 ? 16 : 2) + 1));
   for (T number : numbers) {
     uint64_t bits = bits_of(number);

@@ -6,7 +6,7 @@
 
 namespace tamber::platform {
 
-// Values to look rows up in: what an IN list is when it runs. Equal as compare() has it: -0.0 is 0.0, NaN is NaN.
+// Hash set of values, for IN lists. Equality as in compare(): -0.0 is 0.0, NaN is NaN.
 class ValueSet {
  public:
   // One column of values, of any type but a dictionary. Nulls are left out.
@@ -23,10 +23,10 @@ class ValueSet {
   Bitmap find_numbers(const Array& column) const;
 
   ArrayPtr values_;
-  // Integers that lie close together: a bit for each from the least on.
+  // Integers in a small range: a bitmap that starts at `least_`.
   std::vector<uint64_t> dense_;
   uint64_t least_ = 0;
-  // Other numbers of up to 8 bytes: their bits, in places by hash; 0 is a free place.
+  // Other numbers of up to 8 bytes: a hash table of their bits with linear probing; 0 is an empty slot.
   std::vector<uint64_t> table_;
   bool has_zero_ = false;
   std::unordered_set<std::string_view> texts_;

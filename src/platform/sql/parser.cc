@@ -10,14 +10,14 @@
 namespace tamber::platform::sql {
 namespace {
 
-// Types that may stand before a string to make a value of it. Others are known only where a type must come.
+// Types that may precede a string literal: DATE '2024-01-31'. Others are recognised only where a type is required.
 constexpr std::string_view kTypeNames[] = {
     "BIGINT",   "BINARY",  "BLOB",   "BOOL",  "BOOLEAN",   "BYTEA",   "CHAR",    "CHARACTER", "CLOB",    "DATE",
     "DATETIME", "DECIMAL", "DOUBLE", "FLOAT", "INT",       "INTEGER", "JSON",    "REAL",      "NUMERIC", "UUID",
     "SMALLINT", "STRING",  "TEXT",   "TIME",  "TIMESTAMP", "TINYINT", "VARCHAR", "VARBINARY",
 };
 
-// Functions whose arguments have words between them.
+// Functions with keywords between their arguments.
 constexpr std::string_view kSpecialForms[] = {"CONVERT",  "EXISTS",    "EXTRACT", "OVERLAY",
                                               "POSITION", "SUBSTRING", "TRIM"};
 
@@ -47,8 +47,7 @@ Node make(Node::Kind kind, std::string text, Children... children) {
   return node;
 }
 
-// Operators between operands are taken as long as they bind tighter than the one before. Errors are final, so nothing
-// is ever read twice.
+// Operator precedence parser (Pratt). Doesn't backtrack, except over the name of a type.
 class Parser {
  public:
   Parser(std::string_view text, std::vector<Token> tokens, size_t columns_before)
@@ -99,13 +98,13 @@ class Parser {
     return {};
   }
 
-  // Tokens [from, to) as they were written.
+  // The source text of the tokens [from, to).
   std::string_view source(size_t from, size_t to) const {
     return text_.substr(tokens_[from].begin, tokens_[to - 1].end - tokens_[from].begin);
   }
   Node refused_since(size_t from) const { return {Node::Kind::Refused, std::string(source(from, at_))}; }
 
-  // From an opening bracket to behind the one that closes it.
+  // Skips from an opening bracket to after the matching closing one.
   Result<> skip_brackets() {
     int open = 0;
     do {
@@ -129,7 +128,7 @@ class Parser {
     return left;
   }
 
-  // How tightly the operator at hand binds; 0 when there is none.
+  // Precedence of the next operator; 0 if there is none.
   int infix_strength(size_t ahead = 0) const {
     const Token& token = peek(ahead);
     if (token.kind == Token::Kind::Sign) return token.strength;
@@ -255,7 +254,7 @@ class Parser {
     return node;
   }
 
-  // One or more expressions and the bracket behind them.
+  // Expressions separated by commas, and the closing bracket `end`.
   Result<> list(Node& parent, std::string_view end) {
     do adopt(parent, TRY(expression()));
     while (take_sign(","));
@@ -265,7 +264,7 @@ class Parser {
   Result<Node> member(Node left) {
     bool is_path = left.kind == Node::Kind::Name;
     if (take_sign("*")) return Node{Node::Kind::Wildcard, print(left) + ".*"};
-    // In this place quotes of any kind make a name.
+    // After a dot, quotes of any kind make a name.
     const Token& token = peek();
     bool is_name =
         token.kind == Token::Kind::Word || token.kind == Token::Kind::QuotedName || token.kind == Token::Kind::String;
@@ -346,7 +345,7 @@ class Parser {
     return is_sign("(") ? call(std::move(node.names), at_ - 1) : std::move(node);
   }
 
-  // Keywords are names wherever they cannot be what they usually are, so that a column may be called "case".
+  // Keywords are not reserved: where one can't have its usual meaning, it is a name. So a column may be called "case".
   Result<Node> word() {
     size_t from = at_;
     if (auto type = typed_text()) {
@@ -409,12 +408,13 @@ class Parser {
     return node;
   }
 
-  // At the opening bracket; the name's last part is token `from`.
+  // Arguments of a function call; the next token is "(". `from` is the last token of the function's name.
   Result<Node> call(std::vector<Name> names, size_t from) {
     ++at_;
     Node node{Node::Kind::Call};
     node.names = std::move(names);
-    // Aggregates and windows have words in and behind their arguments. They are only read to be refused.
+    // Aggregate and window functions have keywords within and after their arguments. They are parsed only to be
+    // rejected as a whole.
     bool special = is_one_of(peek(), std::initializer_list<std::string_view>{"DISTINCT", "ALL"}) &&
                    peek(1).kind != Token::Kind::Sign && ++at_;
     if (!is_sign(")")) do {
@@ -441,7 +441,7 @@ class Parser {
     return special ? refused_since(from) : std::move(node);
   }
 
-  // The type when one that SQL knows stands before a literal; else nothing is taken.
+  // The type, if a known one precedes a literal; otherwise null, and no token is consumed.
   std::shared_ptr<const Type> typed_text() {
     if (!is_one_of(peek(), kTypeNames)) return nullptr;
     size_t from = at_;

@@ -5,20 +5,20 @@
 
 namespace tamber::platform::sql {
 
-// Expressions may be nested this deep in brackets and operands; a chain of operators costs one level for all of it.
+// Maximum nesting of brackets and operands. A chain of operators counts as one level.
 inline constexpr int kMostNested = 50;
-// A tree may be this deep in all, which long chains of operators other than AND and OR reach.
+// Maximum depth of the syntax tree. Long chains of operators other than AND and OR reach it.
 inline constexpr int kMostDeep = 1000;
 
 struct Parsed {
   Node tree;
-  // The first token behind the expression. An End when there is none, or nothing but one ";".
+  // The first token after the expression. End if there is none, or only a ";".
   Token rest;
   std::string rest_position;  // for messages
 };
 
-// One expression at the beginning of a text. Positions in messages count `columns_before` characters in front of it.
-// Fails with kSyntaxError.
+// Parses one expression at the beginning of a text. Error positions are shifted by `columns_before`, the number of
+// characters in front of the text. Fails with kSyntaxError.
 Result<Parsed> parse_expression(std::string_view text, size_t columns_before);
 
 }  // namespace tamber::platform::sql

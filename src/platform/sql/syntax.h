@@ -1,4 +1,4 @@
-// SQL expressions as they are written, before anybody asks what they mean.
+// Syntax tree (AST) of SQL expressions, before names and types are resolved.
 #pragma once
 
 #include <memory>
@@ -27,7 +27,7 @@ struct Node {
     True,
     False,
     Null,
-    OtherText,  // text: a literal of a form that nobody reads, as written
+    OtherText,  // text: a literal of an unsupported form, as written
     TypedText,  // type args[0]: DATE '2024-01-31'
     Array,      // [args…]
     Nested,     // (args[0])
@@ -48,7 +48,7 @@ struct Node {
     Element,        // args[0][args[1]]
     Slice,          // args[0][text]
     Wildcard,       // text
-    Refused,        // text: a whole construct that SQL has and no caller here wants
+    Refused,        // text: valid SQL that is not supported, as written
   };
 
   Kind kind;
@@ -58,10 +58,10 @@ struct Node {
   std::shared_ptr<const Type> type = {};
   char quote = 0;
   bool negated = false;
-  int depth = 1;  // of the tree from here: what walks it may recurse
+  int depth = 1;  // of this subtree; limited, so that code may recurse over it
 };
 
-// Back to SQL text, with keywords in upper case and single blanks.
+// Prints SQL text, with keywords in upper case and single spaces.
 std::string print(const Node& node);
 std::string print(const Type& type);
 

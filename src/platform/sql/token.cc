@@ -13,7 +13,7 @@ struct Sign {
   std::string_view text;
   uint8_t strength = 0;
 };
-// Longer ones first. The strengths are those of Parser::infix_strength().
+// Longer ones first, so that the longest match wins. Precedence as in Parser::infix_precedence().
 constexpr Sign kSigns[] = {
     {"<=>", 20}, {"->>", 16}, {"!~*", 20}, {"||", 40}, {"->", 16}, {"=>"},     {"::", 50}, {"==", 20}, {"<=", 20},
     {">=", 20},  {"<>", 20},  {"!=", 20},  {"<<", 22}, {">>", 22}, {"&&", 16}, {"//", 40}, {"~*", 20}, {"!~", 20},
@@ -71,7 +71,7 @@ class Tokenizer {
     return {};
   }
 
-  // From the opening quote to behind the closing one; a doubled one stands for itself.
+  // Reads a quoted text; a doubled quote is an escaped one.
   Result<std::string_view> read_quoted() {
     char quote = text_[at_];
     size_t from = ++at_;
@@ -142,7 +142,7 @@ class Tokenizer {
       at_ = next;
     }
     auto word = text_.substr(begin_, at_ - begin_);
-    // X'…' is a value; of the other forms it is enough to know where they end.
+    // X'…' is a hexadecimal literal. The other prefixes are not supported, so only their end matters.
     if (word.size() == 1 && (peek() == '\'' || (peek() == '"' && ascii_lower(word[0]) != 'x'))) {
       char prefix = ascii_lower(word[0]);
       if (prefix == 'x') {

@@ -7,10 +7,10 @@
 
 namespace tamber::platform::sql {
 
-// Text that is no SQL. The message names the line and column.
+// Invalid SQL. The message has the line and column.
 inline constexpr ErrorKind kSyntaxError{"Syntax", "sql parser error: {message}", ErrorDomain::Engine};
 
-// One word, sign or literal of SQL text, as a view of it.
+// SQL token. `text` points into the source.
 struct Token {
   enum class Kind : uint8_t {
     End,
@@ -25,19 +25,19 @@ struct Token {
 
   Kind kind;
   char quote = 0;         // QuotedName and String
-  uint8_t strength = 0;   // of a sign between two operands
+  uint8_t strength = 0;   // of a binary operator; 0 for other tokens
   std::string_view text;  // without quotes, but with doubled quotes in it
-  size_t begin;           // in the whole text, quotes included
+  size_t begin;           // offset in the source, quotes included
   size_t end;
 };
 
-// The text with doubled quotes as one.
+// The token's text, with doubled quotes unescaped.
 std::string unquoted(const Token& token);
 
-// "at Line: 1, Column: 5", counted in characters; the first line begins behind `columns_before` others.
+// "at Line: 1, Column: 5", counted in characters; the first line starts after `columns_before` others.
 std::string position_text(std::string_view text, size_t at, size_t columns_before);
 
-// White space and comments are left out. The last token is an End.
+// SQL tokenizer. Skips white space and comments. The last token is End.
 Result<std::vector<Token>> tokenize(std::string_view text, size_t columns_before);
 
 }  // namespace tamber::platform::sql
