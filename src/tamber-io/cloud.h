@@ -1,4 +1,5 @@
-// Tables in the cloud: from a URL and options, as users and the environment give them, to a store.
+// Cloud stores (S3, Azure Blob Storage, Google Cloud Storage): connects to one by URL, options and environment
+// variables.
 #pragma once
 
 #include "platform/store/cloud.h"
@@ -7,31 +8,32 @@
 
 namespace tamber {
 
-// `place` is a URL without its path. May ask services where the bucket lies. No lock is held meanwhile.
+// How to connect to the stores of one URL scheme. `place` is the URL without its path. May send requests, for example
+// to find a bucket's region, so it is called without a lock.
 struct CloudStore {
   std::string_view scheme;
   Result<ObjectStorePtr> (*connect)(const Url& place, const StoreOptions& options);
 };
 std::span<const CloudStore> cloud_stores();
 
-// The settings of one family of stores, which all have the family's name in front. Options may leave it out and are
-// read without regard to case. Where they say nothing, the environment counts, by the full names alone: a stray TOKEN
-// must not go to anybody. Values may be secrets, and appear in no error.
+// Settings of one provider, whose names have a prefix such as "aws_". The options come first: case-insensitive, with or
+// without the prefix. Then the environment: only with the prefix, so that an unrelated variable such as TOKEN is never
+// sent. Values may be secrets and appear in no error.
 class CloudSettings {
  public:
   // `prefix` is "aws_".
   CloudSettings(const StoreOptions& options, std::string prefix) : options_(options), prefix_(std::move(prefix)) {}
 
-  // By the name behind the prefix; `others` are names that mean the same.
+  // `name` is without the prefix; `others` are aliases.
   std::optional<std::string> get(std::string_view name, std::initializer_list<std::string_view> others = {}) const;
-  // Only what the options say, or only the environment.
+  // Only from the options, or only from the environment.
   std::optional<std::string> given(std::string_view name, std::initializer_list<std::string_view> others = {}) const;
   std::optional<std::string> from_environment(std::string_view name,
                                               std::initializer_list<std::string_view> others = {}) const;
   // "1", "true", "on", "yes" and "y".
   Result<bool> flag(std::string_view name) const;
 
-  // How to speak HTTP, and how often to try again.
+  // Settings for HTTP and for retries.
   Result<CloudOptions> connection() const;
 
  private:
@@ -39,10 +41,10 @@ class CloudSettings {
   std::string prefix_;
 };
 
-// What the URL names, a bucket or a container; an error when it names none.
+// The bucket or container of a URL; fails if there is none.
 Result<std::string> bucket_of(const Url& place);
 
-// The URL of a service as a setting names it, without "/" at its end.
+// Checks the URL of a service from the settings and removes "/" from its end.
 Result<std::string> endpoint_of(std::string url, bool allow_http);
 
 Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options);

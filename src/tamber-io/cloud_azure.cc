@@ -1,4 +1,4 @@
-// Containers of Azure Blob Storage.
+// Connects to containers of Azure Blob Storage.
 #include <fmt/format.h>
 
 #include <fstream>
@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::string_view kScope = "https://storage.azure.com";
 
-// A service principal's token, proved by a secret or by a token that its platform puts into a file.
+// Token of a service principal, which authenticates with a secret or with a federated token in a file.
 Tokens principal(const std::string& authority, const std::string& tenant, const std::string& client,
                  std::optional<std::string> secret, std::string token_file) {
   return cached([=]() -> Result<Token> {
@@ -44,7 +44,7 @@ Tokens principal(const std::string& authority, const std::string& tenant, const 
   });
 }
 
-// The token of whoever logged in on the command line.
+// Token of the Azure CLI's login (`az login`).
 Tokens command_line_login(const std::optional<std::string>& tenant) {
   std::vector<std::string> command = {"/usr/bin/env", "az",   "account",    "get-access-token",
                                       "--output",     "json", "--resource", std::string(kScope)};
@@ -55,7 +55,7 @@ Tokens command_line_login(const std::optional<std::string>& tenant) {
     auto json = parse_untrusted_json(output.value_or(""));
     std::string token = text_in(json, "accessToken");
     if (token.empty()) return fail(kUnauthenticated, "Azure", "the command line gave no token; use `az login`");
-    // Older ones tell the time in local terms only. What they give is good for some minutes at least.
+    // Older versions give the expiry only in local time. Their tokens are valid for some minutes at least.
     auto expires = json.find("expires_on");
     auto now = std::chrono::system_clock::now();
     return Token{std::move(token), expires != json.end() && expires->is_number()
@@ -64,7 +64,7 @@ Tokens command_line_login(const std::optional<std::string>& tenant) {
   });
 }
 
-// The token of the machine or the app service that this runs on.
+// Managed identity: the token of the machine or the app service that this runs on.
 Tokens managed_identity(const CloudSettings& settings) {
   auto endpoint = settings.get("msi_endpoint", {"identity_endpoint"});
   for (std::string_view name : {"IDENTITY_ENDPOINT", "MSI_ENDPOINT"})
@@ -96,7 +96,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
                           {"storage_access_key", "storage_master_key", "account_key", "access_key", "master_key"});
   auto endpoint = settings.get("storage_endpoint", {"endpoint"});
   if (TRY(settings.flag("storage_use_emulator"))) {
-    // The emulator has one account, whose name and key are in its manual; the key may come from the settings alone.
+    // The emulator has one well-known account. Its key is not built in here and must come from the settings.
     account = account.value_or("devstoreaccount1");
     endpoint = endpoint.value_or("http://127.0.0.1:10000/" + *account);
     cloud.http.allow_http = true;

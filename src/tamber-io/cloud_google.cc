@@ -1,4 +1,4 @@
-// Buckets of Google Cloud Storage, through the protocol that it shares with S3.
+// Connects to buckets of Google Cloud Storage, through its S3-compatible protocol.
 #include <fmt/format.h>
 
 #include <fstream>
@@ -41,7 +41,7 @@ Result<Token> ask(const std::string& url, const std::string& form) {
                        "Google");
 }
 
-// A service account proves itself by its signature, a user by what his login left.
+// A service account authenticates with a signed JWT, a user with the refresh token of the login.
 Tokens tokens_of(const Json& key) {
   std::string url = text_in(key, "token_uri");
   if (url.empty()) url = kTokens;
@@ -64,7 +64,7 @@ Tokens tokens_of(const Json& key) {
   });
 }
 
-// Of the machine that this runs on.
+// Tokens of the machine that this runs on, from its metadata server.
 Tokens machine_tokens() {
   std::string host(environment("GCE_METADATA_HOST").value_or("metadata.google.internal"));
   HttpRequest request{.url = fmt::format("http://{}/computeMetadata/v1/instance/service-accounts/default/token", host),
@@ -88,7 +88,7 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
     if (auto left = read_file(std::string(*home) + "/.config/gcloud/application_default_credentials.json"))
       key = TRY(read_key(*left));
 
-  // Keys for test servers say where those are, and that they want no tokens.
+  // Keys for test servers may have the server's URL, and disable OAuth.
   if (key && !text_in(*key, "gcs_base_url").empty()) endpoint = text_in(*key, "gcs_base_url");
   endpoint = TRY(endpoint_of(std::move(endpoint), cloud.http.allow_http));
 

@@ -1,4 +1,4 @@
-// Buckets of S3, and of stores that speak like it.
+// Connects to buckets of S3 and of S3-compatible stores.
 #include <fmt/format.h>
 
 #include "platform/base/environment.h"
@@ -18,7 +18,7 @@ constexpr std::string_view kExpress = "--x-s3";
 // This service wants all parts of an upload to have one size.
 constexpr std::string_view kEqualParts = "r2.cloudflarestorage.com";
 
-// Asked without credentials: whatever the answer, it names the region.
+// Sends a request without credentials: the response names the region, whatever its status.
 Result<std::string> region_of_bucket(const std::string& bucket, const CloudOptions& cloud) {
   HttpClient client(cloud.http);
   HttpRequest request{.method = "HEAD", .url = fmt::format("https://{}.s3.{}", bucket, kService)};
@@ -34,11 +34,11 @@ struct Access {
   AwsCredentials credentials;
 };
 
-// The settings' region is also where the token service is asked.
+// `region`, from the settings, is also that of the token service (STS).
 Access find_access(const CloudSettings& settings, const StoreOptions& options, const std::optional<std::string>& region,
                    std::optional<std::string> bucket_region) {
   if (!bucket_region) bucket_region = default_aws_region();
-  // All of them from one source: a session's token belongs to its keys.
+  // Take all three from one source, since a session token belongs to its keys.
   bool given = settings.given("access_key_id") || settings.given("secret_access_key");
   auto get = [&](std::string_view name, std::initializer_list<std::string_view> others = {}) {
     return given ? settings.given(name, others) : settings.from_environment(name, others);
@@ -54,7 +54,7 @@ Access find_access(const CloudSettings& settings, const StoreOptions& options, c
   return {bucket_region.value_or("us-west-2"), std::move(credentials)};
 }
 
-// Directory buckets ("name--zone--x-s3") give those who prove themselves once a credential of some minutes.
+// Directory buckets ("name--zone--x-s3") use session credentials: signed requests get them, for some minutes.
 AwsCredentials session_credentials(const std::string& bucket_url, const Access& access, const CloudOptions& cloud) {
   auto client = std::make_shared<HttpClient>(cloud.http);
   auto ask = [=, retries = cloud.retries]() -> Result<AwsCredential> {
@@ -75,7 +75,7 @@ AwsCredentials session_credentials(const std::string& bucket_url, const Access& 
   return renewed<AwsCredential>(ask, std::chrono::seconds(60));
 }
 
-// How the objects of a bucket are encrypted.
+// Settings of server-side encryption.
 Result<> read_encryption(const CloudSettings& settings, BucketOptions& bucket) {
   constexpr std::string_view kPrefix = "x-amz-server-side-encryption";
   auto kind = settings.get("server_side_encryption");
@@ -159,7 +159,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
                                              std::move(referee));
 }
 
-// "ddbTableName=…": the name as it stands, since there is none that needs an escape.
+// Parses "ddbTableName=…". Not decoded, since valid table names need no escapes.
 Result<std::string> name_of_referee(std::string_view query) {
   std::vector<std::string_view> pairs;
   for (; !query.empty(); query.remove_prefix(std::min(query.find('&'), query.size() - 1) + 1))
@@ -184,7 +184,7 @@ Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOpti
                                ? given->second
                                : std::string(environment("DYNAMODB_ENDPOINT").value_or(""));
     if (endpoint.empty()) endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
-    // Without encryption only on this machine, which the HTTP client sees to.
+    // The HTTP client allows plain HTTP only to this machine, unless the settings allow more.
     endpoint = TRY(endpoint_of(std::move(endpoint), true));
     return open_dynamo_referee({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});
   };

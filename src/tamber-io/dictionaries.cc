@@ -60,7 +60,7 @@ bool has_dictionaries(const Schema& schema) {
 
 Result<> store_dictionaries(Schema& schema, MutableBuffer& bytes, uint64_t begin) {
   return for_each_dictionary(schema, [&](Field& field, const TypePtr& type) -> Result<> {
-    // Tables are also made before they have any row.
+    // Tables may be created without rows.
     if (!field.dictionary) field.dictionary.emplace();
     if (!field.dictionary->values) field.dictionary->values = make_nulls(type, 0);
     const Array& values = *field.dictionary->values;

@@ -9,8 +9,8 @@ namespace tamber {
 
 bool has_dictionaries(const Schema& schema);
 
-// Appends the values of all dictionary fields to the bytes that a file has from `begin` on, and notes in the fields
-// where they lie.
+// Appends the values of all dictionary fields to `bytes`, which begin at offset `begin` of the file, and stores their
+// positions in the fields.
 Result<> store_dictionaries(Schema& schema, MutableBuffer& bytes, uint64_t begin = 0);
 
 // Reads them back. An empty text comes back as a null.

@@ -24,7 +24,7 @@ constexpr std::string_view kConditionFailed = "ConditionalCheckFailedException";
 // Raised when a put's condition does not hold.
 constexpr ErrorKind kConditionError{"Condition", "{message}", ErrorDomain::Store};
 
-// The value of an attribute, which is an object with its type as the one name.
+// The value of an attribute, which is stored as {type: value}.
 std::optional<std::string> value_of(const Json& item, const char* name, const char* type) {
   auto found = item.find(name);
   if (found == item.end() || !found->is_object()) return std::nullopt;
@@ -88,7 +88,7 @@ class DynamoReferee final : public VersionReferee {
   Result<> remove(const std::string& table, const VersionEntry& entry) override {
     Json removal = {{"Key", key(table, std::to_string(entry.version))},
                     {"ConditionExpression", "#path = :path"},
-                    {"ExpressionAttributeNames", {{"#path", "path"}}},  // which is also a word of its language
+                    {"ExpressionAttributeNames", {{"#path", "path"}}},  // "path" is a reserved word
                     {"ExpressionAttributeValues", {{":path", {{"S", entry.path.text()}}}}}};
     if (!entry.etag.empty()) {
       removal["ConditionExpression"] = "#path = :path AND e_tag = :e_tag";
@@ -112,7 +112,7 @@ class DynamoReferee final : public VersionReferee {
     }
   }
 
-  // Which keys the table has decides whether two writers can have one version.
+  // With other keys, two writers could create the same version.
   Result<> check_keys() {
     const std::string& name = options_.table;
     auto wrong = [&](const std::string& what) { return fail(kIo, fmt::format("dynamodb table: {} {}", name, what)); };
@@ -192,7 +192,7 @@ class DynamoReferee final : public VersionReferee {
       if (response->ok() && answer.is_object()) return answer;
       std::string type = text_in(answer, "__type");
       type = type.substr(type.find('#') + 1);
-      // Too many requests: said by another status than everybody else's.
+      // Throttling: reported with status 400, which the HTTP client does not retry.
       bool not_now = type.contains("Throttling") || type == "ProvisionedThroughputExceededException";
       if (not_now && attempt < options_.retries.most && std::chrono::steady_clock::now() + wait < last) {
         TRY(pause(wait));

@@ -1,4 +1,4 @@
-// A DynamoDB table as referee between writers of versions.
+// External manifest store in a DynamoDB table: decides which of several concurrent writers creates a version.
 #pragma once
 
 #include "platform/store/aws.h"
@@ -15,7 +15,7 @@ struct DynamoOptions {
   HttpRetries retries;
 };
 
-// Checks, once in a process, that the table has the right keys.
+// Checks the key schema of the table, once per process.
 Result<std::shared_ptr<VersionReferee>> open_dynamo_referee(DynamoOptions options);
 
 }  // namespace tamber

@@ -87,7 +87,7 @@ Error in_file(const StorePath& path, const Error& error) {
   std::string name = path.text();
   if (error.is(kCorruptFile) && error.subject().empty())
     return Error(kCorruptFile, name, error.message(), error.where());
-  // The store's own errors tell it anyway.
+  // Errors of the store name the object already.
   if (error.kind().domain != ErrorDomain::Library || error.subject() == name || error.message().contains(name))
     return error;
   return Error(error.kind(), error.subject(), error.message() + " in " + name, error.where());

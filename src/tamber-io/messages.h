@@ -1,5 +1,5 @@
-// Protocol Buffers messages inside files: four bytes of length, lowest first, then the message. Files that are read
-// from their end close with a footer of 16 bytes that says where their first message lies.
+// Length-prefixed Protocol Buffers messages in files: four bytes of length (little-endian), then the message. Files
+// that are read from their end close with a footer of 16 bytes, which has the position of their first message.
 #pragma once
 
 #include "platform/store/reader.h"
@@ -32,13 +32,13 @@ Result<Message> read_message(std::span<const uint8_t> bytes) {
   return message;
 }
 
-// What went wrong with the contents of a file, naming it.
+// Adds the file's path to an error about its contents.
 Error in_file(const StorePath& path, const Error& error);
 
 // The last block of the object; all of a smaller one.
 Result<Buffer> read_last_block(const Reader& reader);
 
-// The position in a footer; `end` are bytes up to the object's end.
+// Reads the position from a footer; `end` are bytes up to the object's end.
 Result<uint64_t> read_metadata_offset(std::span<const uint8_t> end);
 
 }  // namespace tamber

@@ -12,7 +12,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Repeats reads that broke off even after the client's own attempts.
+// Retries interrupted reads, on top of the client's own retries.
 class RemoteReader final : public Reader {
  public:
   RemoteReader(std::shared_ptr<StoreClient> client, StorePath path, uint64_t size, uint64_t block_size, size_t retries,
@@ -69,7 +69,8 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
       patience_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),
-      // Many calls at once share the cores and the memory better when they take turns, unless they wait for a network.
+      // Limit concurrent calls, since they use cores and memory better in turns. Remote stores get more, because their
+      // calls mostly wait.
       calls_(jobs(), (traits_.remote ? 16 : 4) * compute_width()) {
   traits_.at_once = kStoreRequests.value_or(traits_.at_once);
   traits_.block_size = options.block_size.value_or(traits_.block_size);
@@ -92,7 +93,7 @@ Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_
     uint64_t known = size ? *size : TRY(client_->head(path)).size;
     auto remote =
         std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_, patience_);
-    // Small objects are fetched whole, since the next thing would be to ask for their parts.
+    // Fetch small objects whole, since their parts would be requested next.
     if (known > traits_.block_size) return remote;
     return reader_of(path, TRY(remote->read_all()), traits_.block_size);
   }();
@@ -130,8 +131,8 @@ Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit&
   if (!traits_.remote) return client_->list(directory, {}, visit);  // no connection that could be lost
   constexpr int kMostRestarts = 5;
   auto give_up = Clock::now() + patience_;
-  std::string last;                      // what was delivered, where the listing is in order…
-  std::unordered_set<std::string> seen;  // …and where it isn't
+  std::string last;                      // resume after this path if listings are ordered…
+  std::unordered_set<std::string> seen;  // …otherwise skip what was delivered
   for (int restarts = 0;; ++restarts) {
     auto listed = client_->list(directory, last, [&](const ObjectInfo& object) {
       const auto& text = object.path.text();

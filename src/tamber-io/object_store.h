@@ -1,4 +1,4 @@
-// The handle through which everything reaches stored objects.
+// ObjectStore: the handle for all I/O on stored objects.
 #pragma once
 
 #include <chrono>
@@ -17,32 +17,32 @@
 
 namespace tamber {
 
-// How a caller wants a store. Equal options share one handle.
+// Options of a store. Equal options share one handle.
 struct StoreOptions {
   std::optional<uint64_t> block_size;
   std::map<std::string, std::string> storage_options;  // as users give them: texts by key
 
-  // What only C++ programs can give. Two options are equal when they share these objects.
+  // Only for C++ programs. Options are equal if they share these objects.
   //
-  // A store of the caller's own: every location is a URL whose path names an object in it, whatever the rest says.
+  // A custom store. Every location is a URL whose path names an object in it; scheme and host are ignored.
   std::shared_ptr<StoreClient> client = nullptr;
-  // Decides between writers of a version where the store's create-only puts can't.
+  // Decides between concurrent writers of a version if the store has no conditional puts.
   std::shared_ptr<VersionReferee> referee = nullptr;
-  // Put around the client that was given or made, to count or delay requests for example.
+  // Decorator for the client, to count or delay requests for example.
   std::shared_ptr<const std::function<std::shared_ptr<StoreClient>(std::shared_ptr<StoreClient>)>> wrap = nullptr;
-  // Comes before all other sources of credentials.
+  // Takes precedence over all other sources of credentials.
   std::shared_ptr<const AwsCredentials> aws_credentials = nullptr;
-  // So long before they expire, credentials of other sources are renewed.
+  // How long before they expire credentials of other sources are refreshed.
   std::chrono::nanoseconds aws_refresh_offset = std::chrono::seconds(60);
 
   auto operator<=>(const StoreOptions&) const = default;
 
-  // A number among the storage options, whose keys are compared without regard to case.
+  // A numeric storage option. Keys are case-insensitive.
   uint64_t number(std::string_view key, uint64_t otherwise) const;
 };
 
-// A store's client with the settings that readers and writers go by. Immutable; shared by everything that works on one
-// location. All calls may wait, and may be made from any thread.
+// Handle to a store, with the settings for reading and writing. Immutable, thread-safe, and shared by everything that
+// works on one location. All calls may block.
 class ObjectStore {
  public:
   explicit ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options = {},
@@ -54,16 +54,17 @@ class ObjectStore {
   // A new, empty store each time.
   static std::shared_ptr<const ObjectStore> memory();
 
-  // The client's, as the options and TAMBER_IO_THREADS change them.
+  // The client's traits, adjusted by the options and TAMBER_IO_THREADS.
   const StoreTraits& traits() const { return traits_; }
-  // Who decides between writers of a version; null where the store itself does.
+  // Decides between concurrent writers of a version; null if the store does that itself, by conditional puts.
   VersionReferee* referee() const { return referee_.get(); }
-  // Where calls that read from here wait for each other, when there are many. One that stalls holds up no other store.
+  // Queue that limits how many API calls read from this store at once. Each store has its own, so a stalled one does
+  // not block others.
   WorkQueue& calls() const { return calls_; }
   // The largest single read.
   static uint64_t max_read_size();
 
-  // For what needs the store itself: create-only puts, renames that never replace.
+  // For operations that only the client has: conditional puts, renames that never replace.
   StoreClient& client() const { return *client_; }
 
   // `size`, when it is known, may save a request. A missing object is kNotFound.
@@ -78,11 +79,11 @@ class ObjectStore {
   Result<> remove(const StorePath& path) const { return client_->remove(path); }
   Result<> remove_all(std::span<const StorePath> paths) const { return client_->remove_all(paths); }
   Result<> copy(const StorePath& from, const StorePath& to) const { return client_->copy(from, to); }
-  // With everything below it. On the local file system a missing directory is kNotFound.
+  // Recursive. On the local file system a missing directory is kNotFound.
   Result<> remove_directory(const StorePath& path) const;
 
-  // Every object below the directory, at any depth, once each; a listing that breaks off is taken up again. False from
-  // `visit` ends it. See StoreClient::list for names that begin with ".tmp".
+  // Lists every object below the directory, recursively, once each; resumes a listing that was interrupted. Return
+  // false from `visit` to end it. See StoreClient::list for names that begin with ".tmp".
   Result<> list(const StorePath& directory, const StoreClient::Visit& visit) const;
   // Names of sub-directories, then of objects; none when the directory does not exist.
   Result<std::vector<std::string>> read_directory(const StorePath& directory) const;
@@ -91,14 +92,14 @@ class ObjectStore {
   std::shared_ptr<StoreClient> client_;
   std::shared_ptr<VersionReferee> referee_;
   StoreTraits traits_;
-  size_t download_retries_;        // for each read that breaks off…
+  size_t download_retries_;        // for each interrupted read…
   std::chrono::seconds patience_;  // …until so much time has passed
   mutable WorkQueue calls_;
 };
 
 using ObjectStorePtr = std::shared_ptr<const ObjectStore>;
 
-// Whether an error says that an object is missing, whoever raised it.
+// Whether an error means that an object is missing. Use this instead of comparing kinds of errors.
 bool is_not_found(const Error& error);
 
 }  // namespace tamber

@@ -18,7 +18,7 @@ EncodedValues encode_texts(const Array& texts, uint64_t begin) {
     for (Offset end : offsets.subspan(1)) numbers.push_back(begin + static_cast<uint64_t>(end - offsets[0]));
     encoded.pieces.push_back(texts.bytes.slice(offsets[0], numbers.back() - begin));
   } else {
-    // What lies beneath a null must not come to light.
+    // Leave out the bytes under nulls, which may be values that were never meant to be stored.
     MutableBuffer bytes;
     for (size_t i = 0; i < texts.length; ++i) {
       if (texts.is_valid(i)) bytes.append(texts.bytes.data() + offsets[i], offsets[i + 1] - offsets[i]);

@@ -1,8 +1,8 @@
-// Values as data files of the 0.x format keep them in their pages, and manifests in their dictionaries.
+// Plain encoding of values: in the pages of 0.x data files, and for dictionaries in manifests.
 //
-// Those of fixed width lie back to back. Of texts first come the bytes, then, as 64-bit numbers, where in the file each
-// of them begins and where the last one ends; a page of texts is known by the place of these numbers. There is no place
-// for nulls: where there may be some, every empty text is one.
+// Fixed-width values are stored back to back. Texts are stored as their bytes, followed by 64-bit file offsets: where
+// each text begins, and where the last one ends. The position of a page of texts is that of the offsets. Nulls are not
+// stored: in a nullable column, every empty text is read as null.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -11,20 +11,20 @@
 namespace tamber {
 
 struct EncodedValues {
-  std::vector<Buffer> pieces;  // one after the other
-  uint64_t position = 0;       // by which they are found again
+  std::vector<Buffer> pieces;  // stored one after the other
+  uint64_t position = 0;       // of the page, as said above
 };
-// Numbers, booleans, texts, and fixed-size lists of the former two. `begin` is where in the file they will lie.
+// For numbers, booleans, texts, and fixed-size lists of numbers and booleans. `begin` is their offset in the file.
 EncodedValues encode_values(const Array& values, uint64_t begin);
 
-// Texts of which only the numbers are known.
+// Location of texts in a file, whose bytes are not read yet.
 struct TextPlaces {
-  Buffer offsets;  // as the type has them, from 0 on
+  Buffer offsets;  // as in an array of the type, starting at 0
   Bitmap validity;
-  std::vector<ByteRange> bytes;  // where in the file they lie; without empty ranges
+  std::vector<ByteRange> bytes;  // ranges of the file; without empty ones
 };
-// `numbers` are those of several runs of texts, each with one number more than texts. What they say is checked against
-// the file's size.
+// `numbers` are the stored offsets of several runs of texts, one more than texts for each run. They are validated
+// against the file's size.
 Result<TextPlaces> find_texts(const DataType& type, std::span<const uint64_t> numbers, std::span<const size_t> runs,
                               bool nullable, uint64_t file_size);
 

@@ -16,7 +16,7 @@ std::string with_home(std::string_view name) {
   return std::string(*home) + std::string(name.substr(1));
 }
 
-// What a cloud store's URL names, part by part.
+// The path of a cloud store's URL, by components, which are not decoded.
 StorePath path_of_text(std::string_view text) {
   StorePath path;
   while (!text.empty()) {
@@ -32,7 +32,7 @@ StorePath path_of_text(std::string_view text) {
 
 Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, const StoreOptions& options) {
   auto url = Url::parse(location);
-  // A single letter is a drive.
+  // A single letter is a drive, not a scheme.
   bool local = !url || url->scheme.size() == 1;
   std::string place = local ? "file" : url->scheme;  // what is reached through one store
   StorePath path;
@@ -71,7 +71,7 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   };
   auto store = known();
   if (!store && cloud) {
-    // Services may be asked; of several who do so at once, all get the store of the first.
+    // connect() may send requests, so release the lock. If several threads connect at once, the first one's store wins.
     lock.unlock();
     auto connected = TRY(cloud->connect(*url, options));
     lock.lock();
@@ -84,9 +84,9 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   std::erase_if(stores_, [](const auto& entry) { return entry.second.store.expired(); });
   Known& entry = stores_[{place, options}];
   entry.store = store;
-  // Another client may come to lie where one was.
+  // Not the client's address, which another one may get later.
   if (entry.cache_name.empty()) entry.cache_name = options.client ? make_uuid_text() : place;
-  // All connections of the process meet the same local files.
+  // Local files are the same for all connections of the process.
   Cache cache = place == "file" || place == "file-object-store" ? Cache::of_process().with_prefix("file")
                                                                 : cache_.with_prefix(entry.cache_name);
   return StoreLocation{std::move(store), path, cache.with_prefix(path.text())};

@@ -1,4 +1,4 @@
-// From the text of a location to a store.
+// Resolves locations (URLs and paths) to stores.
 #pragma once
 
 #include <map>
@@ -17,12 +17,12 @@ namespace tamber {
 struct StoreLocation {
   ObjectStorePtr store;
   StorePath path;
-  Cache cache = Cache::of_process();  // the part of the process's cache for what lies there
+  Cache cache = Cache::of_process();  // the part of the process-wide cache for this location
 };
 
-// Finds the store for a location, and gives all tables of one place the same handle. A connection owns one and passes
-// it to whatever it opens: objects under "memory:" live as long as the registry, and are seen only through it. Any
-// thread may call it.
+// Finds the store for a location; all tables of one place share a handle. A connection owns a registry and passes it to
+// whatever it opens: objects under "memory:" live as long as the registry, and are visible only through it.
+// Thread-safe.
 class ObjectStoreRegistry {
  public:
   ~ObjectStoreRegistry() { cache_.clear(); }
@@ -40,7 +40,7 @@ class ObjectStoreRegistry {
   std::mutex mutex_;
   std::map<std::pair<std::string, StoreOptions>, Known> stores_;
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
-  // For what others would reach with other options, or not at all.
+  // Not shared with other registries, which may have other options, such as credentials, or other objects in memory.
   const Cache cache_ = Cache::of_process().with_prefix(make_uuid_text());
 };
 

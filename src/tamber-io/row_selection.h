@@ -1,4 +1,4 @@
-// Which rows of a file, fragment or batch a read wants.
+// Row selection: which rows of a file, fragment or batch a read wants.
 #pragma once
 
 #include <cstdint>

@@ -17,7 +17,7 @@ using Priority = unsigned __int128;
 // Up to this size, copying from the page cache costs less than waking another thread to do it.
 constexpr size_t kCopiedHere = 256 << 10;
 
-// The reads that serve some ranges, ascending and apart from each other, and for each range which of them holds it.
+// Coalesced reads, ascending and disjoint, and for each requested range the read that contains it.
 struct Joined {
   std::vector<ByteRange> reads;
   std::vector<uint32_t> read_of;
@@ -45,11 +45,10 @@ Joined join(std::span<const ByteRange> ranges, uint64_t gap) {
   return joined;
 }
 
-// How many reads it takes to get so many bytes.
+// Number of reads for so many bytes.
 size_t reads_for(size_t size) { return size ? (size - 1) / ObjectStore::max_read_size() + 1 : 1; }
 
-// Calls use(offset, part) for the parts, of nearly the same size, in which memory for the bytes from `offset` on is
-// filled.
+// Splits a read into parts of nearly the same size and calls use(offset, part) for each.
 template <class Use>
 void split(uint64_t offset, std::span<uint8_t> into, Use use) {
   if (into.empty()) return;
@@ -77,7 +76,7 @@ struct ReadPiece final : Runnable {
   std::span<uint8_t> into;
 };
 
-// What one call asked for. Shared by the call and by the pieces that are running.
+// One call to read. Shared by the caller and the pieces that are running.
 struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
   ReadRequest(std::shared_ptr<ReadQueue> queue, ReaderPtr reader)
       : queue(std::move(queue)), reader(std::move(reader)) {}
@@ -104,7 +103,7 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
   std::vector<ByteRange> ranges;
   Joined joined;
   std::vector<MutableBuffer> memory;  // of each read
-  std::deque<ReadPiece> pieces;       // a deque, because they stay where they are
+  std::deque<ReadPiece> pieces;       // a deque, since their addresses must not change
 
   // Under the queue's lock.
   size_t unfinished = 0;
@@ -112,14 +111,14 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
   std::condition_variable finished;
 };
 
-// Decides which piece is read next: of those that wait, the one with the smallest priority, as soon as there is a slot.
+// Priority queue of the pieces to read. As soon as a slot is free, the one with the smallest priority starts.
 class ReadQueue {
  public:
   explicit ReadQueue(size_t slots) : slots_(slots) {}
 
   // Reads all pieces of the request.
   Result<> read(ReadRequest& request, Priority priority) {
-    // From here on nothing allocates, so nothing can fail while the caller's memory is being filled.
+    // Allocates the nodes now; merge() only moves them. So nothing can fail while reads fill the caller's memory.
     std::multimap<Priority, ReadPiece*> pieces;
     for (auto& piece : request.pieces) pieces.emplace(priority, &piece);
     {
@@ -134,8 +133,8 @@ class ReadQueue {
     return {};
   }
 
-  // Begins whatever may begin. Of the request `mine`, one piece is left to the caller and returned: it would only wait
-  // for somebody else to read it.
+  // Starts as many pieces as there are slots. One piece of the request `mine` is returned, for the caller to read
+  // itself instead of waiting.
   std::shared_ptr<ReadPiece> begin_reads(const ReadRequest* mine = nullptr) {
     std::shared_ptr<ReadPiece> kept;
     while (auto piece = next()) {

@@ -1,8 +1,8 @@
-// Reads of a scan: joined where they are neighbours, split where they are long, ordered by priority, and bounded in
-// number. Who reads waits for it; reading ahead is a matter of more threads (BatchTasks::at_once).
+// I/O scheduler of a scan: coalesces neighbouring reads, splits long ones, orders them by priority and limits how many
+// run at once. Calls block; prefetch comes from running more tasks in parallel (BatchTasks::at_once).
 //
-// Bytes in the system's page cache cost no thread switch and no lock. What must come from a device or over a network is
-// read by the I/O pool, and one part of it by the thread that waits.
+// Reads from the system's page cache need no thread switch and no lock. Other reads run on the I/O pool, one of them on
+// the calling thread.
 #pragma once
 
 #include <atomic>
@@ -20,13 +20,13 @@ struct ReadRequest;
 
 struct ReadStatistics {
   uint64_t requests = 0;
-  uint64_t iops = 0;  // after joining and splitting
+  uint64_t iops = 0;  // after coalescing and splitting
   uint64_t bytes_read = 0;
 };
 
-// One file, seen through a scan's scheduler. A value, cheap to copy; any thread may use it. Ranges may come in any
-// order and overlap. Buffers are placed as Reader::read places them, and several may share one block of memory. Smaller
-// priorities are read first.
+// One file, read through a scan's scheduler. A value, cheap to copy; thread-safe. Ranges may come in any order and
+// overlap. Buffers are aligned as by Reader::read, and several may share one block of memory. Smaller priorities are
+// read first.
 class FileScheduler {
  public:
   const StorePath& path() const { return reader_->path(); }
@@ -36,12 +36,12 @@ class FileScheduler {
   Result<std::vector<Buffer>> read(std::span<const ByteRange> ranges, uint64_t priority = 0) const;
   Result<Buffer> read(ByteRange range, uint64_t priority = 0) const;
 
-  // The ranges if they can be had without waiting; nothing if not, and for ranges outside the file. For compute
-  // threads.
+  // Non-blocking, for compute threads: the ranges if they are in memory or in the page cache; otherwise nullopt, also
+  // for ranges outside the file.
   std::optional<std::vector<Buffer>> read_now(std::span<const ByteRange> ranges) const;
 
-  // Into memory that the caller uses again and again, which is how to stream through much data: blocks of 64 KiB to
-  // 1 MiB stay in the processor's cache. The second form never waits, and says whether it had all the bytes.
+  // Reads into memory that the caller reuses, for streaming through much data: blocks of 64 KiB to 1 MiB stay in the
+  // CPU cache. The second form never blocks, and returns whether it got all the bytes.
   Result<> read_into(uint64_t offset, std::span<uint8_t> into, uint64_t priority = 0) const;
   bool read_into_now(uint64_t offset, std::span<uint8_t> into) const;
 
@@ -59,14 +59,13 @@ class FileScheduler {
   uint64_t base_priority_;
 };
 
-// The reads of one scan, which share the requests that its store takes at once. A value, cheap to copy; any thread may
-// use it.
+// Scheduler of one scan, whose reads share the store's limit of concurrent requests. A value, cheap to copy;
+// thread-safe.
 class ScanScheduler {
  public:
   explicit ScanScheduler(ObjectStorePtr store);
 
-  // All reads of a file with a smaller base priority go before those of the others. `size`, when it is known, may save
-  // a request.
+  // Files with a smaller base priority are read first. `size`, if it is known, may save a request.
   Result<FileScheduler> open(const StorePath& path, uint64_t base_priority = 0,
                              std::optional<uint64_t> size = {}) const;
   // A file that is open already.

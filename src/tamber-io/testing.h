@@ -1,4 +1,4 @@
-// A store for tests: objects in memory behind requests, with places to look in and to break things.
+// Test store: objects in memory behind requests, with hooks to observe calls and to inject failures.
 #pragma once
 
 #include <vector>

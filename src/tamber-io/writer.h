@@ -1,4 +1,4 @@
-// Writing one object.
+// Sequential writer for one object, with multipart upload.
 #pragma once
 
 #include <deque>
@@ -19,22 +19,22 @@ struct WrittenObject {
   std::string etag;
 };
 
-// How long part `index` of an upload is, when the first has `first` bytes. Stores limit the number of parts, so those
-// of large objects grow, unless the store wants them equal.
+// Size of part `index` of a multipart upload whose first part has `first` bytes. Stores limit the number of parts, so
+// the parts of large objects grow, unless the store wants equal ones.
 uint64_t part_size(size_t index, uint64_t first, bool constant);
 
-// A new object, written from its first byte to its last. Full parts travel in the background while the next is
-// gathered. Nobody sees the object before finish(), and after it the object is there for good. Dropped before that, the
-// writer leaves nothing. After an error nothing but dropping it is possible. One thread at a time.
+// Writes a new object from its first byte to its last. Full parts are uploaded in the background. The object becomes
+// visible, and durable, with finish(). Destroying the writer before that leaves nothing behind. After an error it can
+// only be destroyed. Not thread-safe.
 class ObjectWriter {
  public:
   // `constant_parts` is for stores that want all parts of one size.
   ObjectWriter(std::shared_ptr<StoreClient> client, StorePath path, bool constant_parts = false);
-  ObjectWriter(ObjectWriter&&) = default;  // takes memory, like the move of a deque
+  ObjectWriter(ObjectWriter&&) = default;  // may throw, like the move of a deque
   ObjectWriter& operator=(ObjectWriter&&) = delete;
 
   const StorePath& path() const { return path_; }
-  // Where in the object the next byte will lie.
+  // Offset of the next byte in the object.
   uint64_t position() const { return position_; }
 
   Result<> append(std::span<const uint8_t> bytes) { return append(bytes, nullptr); }
@@ -66,7 +66,7 @@ class ObjectWriter {
   std::optional<Error> failure_;
   std::optional<WrittenObject> written_;
   std::unique_ptr<Upload> upload_;
-  std::deque<Task<>> in_flight_;  // after upload_, so that parts have ended before the upload goes
+  std::deque<Task<>> in_flight_;  // declared after upload_, so that its destructor waits for the parts first
 };
 
 }  // namespace tamber
