@@ -100,8 +100,8 @@ Result<CloudOptions> CloudSettings::connection() const {
   http.proxy_url = get("proxy_url").value_or("");
   http.proxy_excludes = get("proxy_excludes").value_or("");
   http.proxy_ca_certificate = get("proxy_ca_certificate").value_or("");
-  options.retries = {.most = options_.number("client_max_retries", 10),
-                     .within = std::chrono::seconds(
+  options.retries = {.max_retries = options_.number("client_max_retries", 10),
+                     .timeout = std::chrono::seconds(
                          std::min<uint64_t>(options_.number("client_retry_timeout", 180), 365 * 24 * 3600))};
   return options;
 }

@@ -20,9 +20,9 @@ namespace {
 constexpr std::string_view kScope = "https://storage.azure.com";
 
 // Token of a service principal, which authenticates with a secret or with a federated token in a file.
-Tokens principal(const std::string& authority, const std::string& tenant, const std::string& client,
-                 std::optional<std::string> secret, std::string token_file) {
-  return cached([=]() -> Result<Token> {
+TokenSource principal(const std::string& authority, const std::string& tenant, const std::string& client,
+                      std::optional<std::string> secret, std::string token_file) {
+  return cached_token([=]() -> Result<Token> {
     std::string form = fmt::format("grant_type=client_credentials&client_id={}&scope={}%2F.default",
                                    percent_encode(client), percent_encode(kScope));
     if (secret) {
@@ -45,11 +45,11 @@ Tokens principal(const std::string& authority, const std::string& tenant, const 
 }
 
 // Token of the Azure CLI's login (`az login`).
-Tokens command_line_login(const std::optional<std::string>& tenant) {
+TokenSource command_line_login(const std::optional<std::string>& tenant) {
   std::vector<std::string> command = {"/usr/bin/env", "az",   "account",    "get-access-token",
                                       "--output",     "json", "--resource", std::string(kScope)};
   if (tenant) command.push_back("--tenant=" + *tenant);
-  return cached([command]() -> Result<Token> {
+  return cached_token([command]() -> Result<Token> {
     auto output = output_of(command, std::chrono::seconds(60));
     if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
     auto json = parse_untrusted_json(output.value_or(""));
@@ -65,7 +65,7 @@ Tokens command_line_login(const std::optional<std::string>& tenant) {
 }
 
 // Managed identity: the token of the machine or the app service that this runs on.
-Tokens managed_identity(const CloudSettings& settings) {
+TokenSource managed_identity(const CloudSettings& settings) {
   auto endpoint = settings.get("msi_endpoint", {"identity_endpoint"});
   for (std::string_view name : {"IDENTITY_ENDPOINT", "MSI_ENDPOINT"})
     if (auto value = environment(name); value && !endpoint) endpoint = *value;
@@ -83,7 +83,7 @@ Tokens managed_identity(const CloudSettings& settings) {
     if (auto value = settings.get(name)) request.url += fmt::format("&{}={}", parameter, percent_encode(*value));
   if (auto client = settings.get("storage_client_id", {"client_id"}))
     request.url += "&client_id=" + percent_encode(*client);
-  return cached([request] { return ask_for_token(request, "Azure", true); });
+  return cached_token([request] { return ask_for_token(request, "Azure", true); });
 }
 
 }  // namespace

@@ -42,17 +42,17 @@ Result<Token> ask(const std::string& url, const std::string& form) {
 }
 
 // A service account authenticates with a signed JWT, a user with the refresh token of the login.
-Tokens tokens_of(const Json& key) {
+TokenSource tokens_of(const Json& key) {
   std::string url = text_in(key, "token_uri");
   if (url.empty()) url = kTokens;
   if (text_in(key, "type") == "authorized_user")
-    return cached([=]() -> Result<Token> {
+    return cached_token([=]() -> Result<Token> {
       return ask(url,
                  fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
                              percent_encode(text_in(key, "client_id")), percent_encode(text_in(key, "client_secret")),
                              percent_encode(text_in(key, "refresh_token"))));
     });
-  return cached([=]() -> Result<Token> {
+  return cached_token([=]() -> Result<Token> {
     int64_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
     Json head{{"alg", "RS256"}, {"typ", "JWT"}, {"kid", text_in(key, "private_key_id")}};
     Json claims{
@@ -65,11 +65,11 @@ Tokens tokens_of(const Json& key) {
 }
 
 // Tokens of the machine that this runs on, from its metadata server.
-Tokens machine_tokens() {
+TokenSource machine_tokens() {
   std::string host(environment("GCE_METADATA_HOST").value_or("metadata.google.internal"));
   HttpRequest request{.url = fmt::format("http://{}/computeMetadata/v1/instance/service-accounts/default/token", host),
                       .headers = {{"Metadata-Flavor", "Google"}}};
-  return cached([request] { return ask_for_token(request, "Google", true); });
+  return cached_token([request] { return ask_for_token(request, "Google", true); });
 }
 
 }  // namespace

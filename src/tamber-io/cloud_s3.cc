@@ -5,7 +5,7 @@
 #include "platform/http/crypto.h"
 #include "platform/store/aws.h"
 #include "platform/store/bucket.h"
-#include "platform/store/renewed.h"
+#include "platform/store/expiring_cache.h"
 #include "tamber-core/error.h"
 #include "tamber-io/cloud.h"
 #include "tamber-io/dynamo.h"
@@ -50,7 +50,7 @@ Access find_access(const CloudSettings& settings, const StoreOptions& options, c
   else if (id && secret)
     credentials = [one = AwsCredential{*id, *secret, get("session_token", {"token"}).value_or("")}] { return one; };
   else
-    credentials = renewed(default_aws_credentials(region), options.aws_refresh_offset);
+    credentials = cached_until_expiry(default_aws_credentials(region), options.aws_refresh_offset);
   return {bucket_region.value_or("us-west-2"), std::move(credentials)};
 }
 
@@ -67,12 +67,13 @@ AwsCredentials session_credentials(const std::string& bucket_url, const Access& 
     auto response = TRY(client->send(request, retries));
     XmlAnswer answer(response.body);
     AwsCredential session{answer.text("Credentials/AccessKeyId"), answer.text("Credentials/SecretAccessKey"),
-                          answer.text("Credentials/SessionToken"), parse_moment(answer.text("Credentials/Expiration"))};
+                          answer.text("Credentials/SessionToken"),
+                          parse_http_time(answer.text("Credentials/Expiration"))};
     if (response.ok() && !session.secret.empty()) return session;
     return fail(kUnauthenticated, "AWS",
                 fmt::format("the bucket answered {} to the wish for a session", response.status));
   };
-  return renewed<AwsCredential>(ask, std::chrono::seconds(60));
+  return cached_until_expiry<AwsCredential>(ask, std::chrono::seconds(60));
 }
 
 // Settings of server-side encryption.

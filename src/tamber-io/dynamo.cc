@@ -181,7 +181,7 @@ class DynamoReferee final : public VersionReferee {
       return made;
     };
     constexpr std::chrono::milliseconds kFirstWait(100), kLongestWait(10'000);
-    auto last = std::chrono::steady_clock::now() + options_.retries.within;
+    auto last = std::chrono::steady_clock::now() + options_.retries.timeout;
     auto wait = kFirstWait;
     for (size_t attempt = 0;; ++attempt) {
       auto response = http_.send(request, options_.retries);
@@ -194,7 +194,7 @@ class DynamoReferee final : public VersionReferee {
       type = type.substr(type.find('#') + 1);
       // Throttling: reported with status 400, which the HTTP client does not retry.
       bool not_now = type.contains("Throttling") || type == "ProvisionedThroughputExceededException";
-      if (not_now && attempt < options_.retries.most && std::chrono::steady_clock::now() + wait < last) {
+      if (not_now && attempt < options_.retries.max_retries && std::chrono::steady_clock::now() + wait < last) {
         TRY(pause(wait));
         wait = std::min(2 * wait, kLongestWait);
         continue;

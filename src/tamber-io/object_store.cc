@@ -16,14 +16,17 @@ using Clock = std::chrono::steady_clock;
 class RemoteReader final : public Reader {
  public:
   RemoteReader(std::shared_ptr<StoreClient> client, StorePath path, uint64_t size, uint64_t block_size, size_t retries,
-               std::chrono::seconds patience)
-      : Reader(std::move(path), size, block_size), client_(std::move(client)), retries_(retries), patience_(patience) {}
+               std::chrono::seconds retry_timeout)
+      : Reader(std::move(path), size, block_size),
+        client_(std::move(client)),
+        retries_(retries),
+        retry_timeout_(retry_timeout) {}
 
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
     constexpr std::string_view kTarget = "tamber_io::object_reader";
     if (into.empty()) return {};
     uint64_t end = offset + into.size();
-    auto last = Clock::now() + patience_;
+    auto last = Clock::now() + retry_timeout_;
     for (size_t remaining = retries_;; --remaining) {
       auto read = client_->read(path(), offset, into);
       if (read || !read.error().is(kStoreBusy)) return read;
@@ -43,7 +46,7 @@ class RemoteReader final : public Reader {
  private:
   std::shared_ptr<StoreClient> client_;
   size_t retries_;
-  std::chrono::seconds patience_;
+  std::chrono::seconds retry_timeout_;
 };
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
@@ -68,7 +71,7 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
       referee_(referee ? std::move(referee) : options.referee),
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
-      patience_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),
+      retry_timeout_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),
       // Limit concurrent calls, since they use cores and memory better in turns. Remote stores get more, because their
       // calls mostly wait.
       calls_(jobs(), (traits_.remote ? 16 : 4) * compute_width()) {
@@ -91,8 +94,8 @@ Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_
   auto opened = [&]() -> Result<ReaderPtr> {
     if (auto reader = TRY(client_->open(path, traits_.block_size))) return reader;
     uint64_t known = size ? *size : TRY(client_->head(path)).size;
-    auto remote =
-        std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_, patience_);
+    auto remote = std::make_shared<const RemoteReader>(client_, path, known, traits_.block_size, download_retries_,
+                                                       retry_timeout_);
     // Fetch small objects whole, since their parts would be requested next.
     if (known > traits_.block_size) return remote;
     return reader_of(path, TRY(remote->read_all()), traits_.block_size);
@@ -129,8 +132,8 @@ Result<> ObjectStore::remove_directory(const StorePath& path) const {
 
 Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit& visit) const {
   if (!traits_.remote) return client_->list(directory, {}, visit);  // no connection that could be lost
-  constexpr int kMostRestarts = 5;
-  auto give_up = Clock::now() + patience_;
+  constexpr int kMaxRestarts = 5;
+  auto give_up = Clock::now() + retry_timeout_;
   std::string last;                      // resume after this path if listings are ordered…
   std::unordered_set<std::string> seen;  // …otherwise skip what was delivered
   for (int restarts = 0;; ++restarts) {
@@ -142,7 +145,7 @@ Result<> ObjectStore::list(const StorePath& directory, const StoreClient::Visit&
         return true;
       return visit(object);
     });
-    if (listed || restarts == kMostRestarts || !listed.error().is(kStoreBusy) || Clock::now() >= give_up) return listed;
+    if (listed || restarts == kMaxRestarts || !listed.error().is(kStoreBusy) || Clock::now() >= give_up) return listed;
   }
 }
 

@@ -92,8 +92,8 @@ class ObjectStore {
   std::shared_ptr<StoreClient> client_;
   std::shared_ptr<VersionReferee> referee_;
   StoreTraits traits_;
-  size_t download_retries_;        // for each interrupted read…
-  std::chrono::seconds patience_;  // …until so much time has passed
+  size_t download_retries_;             // for each interrupted read…
+  std::chrono::seconds retry_timeout_;  // …until so much time has passed
   mutable WorkQueue calls_;
 };
 

@@ -75,7 +75,7 @@ TEST(ObjectStore, RepeatsWhatTheNetworkBroke) {
     EXPECT_EQ(reader->read({100, 9000})->text(), bytes.slice(100, 8900).text());
     failures = 3;
     EXPECT_FALSE(reader->read({100, 9000}));
-    // What is refused for good is not asked for again.
+    // Permanent errors are not retried.
     int refused = 0;
     client->on_read = [&](ByteRange) -> Result<> { return ++refused, fail(kPermissionDenied, "x", "no"); };
     EXPECT_TRUE(reader->read({100, 9000}).error().is(kPermissionDenied));

@@ -11,7 +11,7 @@
 namespace tamber {
 namespace {
 
-constexpr uint64_t kMostOffsets = std::numeric_limits<uint32_t>::max();
+constexpr uint64_t kMaxOffsets = std::numeric_limits<uint32_t>::max();
 
 uint64_t saturated_sum(uint64_t a, uint64_t b) {
   uint64_t sum;
@@ -89,11 +89,11 @@ Result<Buffer> RowSelection::to_offsets(std::optional<uint64_t> rows) const {
   }
   uint64_t count = 0;
   for (auto range : *ranges) {
-    if (range.size() > 0 && range.end > kMostOffsets)
+    if (range.size() > 0 && range.end > kMaxOffsets)
       return fail(kInvalidInput, fmt::format("cannot list the rows of {}: offsets have 32 bits", text()));
     count = saturated_sum(count, range.size());
   }
-  if (count > kMostOffsets) return fail(kInvalidInput, fmt::format("cannot list {} rows at once", count));
+  if (count > kMaxOffsets) return fail(kInvalidInput, fmt::format("cannot list {} rows at once", count));
   MutableBuffer offsets(count * sizeof(uint32_t));
   auto* next = offsets.as<uint32_t>();
   for (auto range : *ranges) {

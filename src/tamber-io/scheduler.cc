@@ -18,21 +18,21 @@ using Priority = unsigned __int128;
 constexpr size_t kCopiedHere = 256 << 10;
 
 // Coalesced reads, ascending and disjoint, and for each requested range the read that contains it.
-struct Joined {
+struct CoalescedReads {
   std::vector<ByteRange> reads;
   std::vector<uint32_t> read_of;
 };
 
-Joined join(std::span<const ByteRange> ranges, uint64_t gap) {
-  Joined joined;
-  joined.read_of.resize(ranges.size());
+CoalescedReads coalesce(std::span<const ByteRange> ranges, uint64_t gap) {
+  CoalescedReads coalesced;
+  coalesced.read_of.resize(ranges.size());
   auto add = [&](size_t i) {
-    auto& reads = joined.reads;
+    auto& reads = coalesced.reads;
     if (!reads.empty() && ranges[i].begin <= reads.back().end + gap)
       reads.back().end = std::max(reads.back().end, ranges[i].end);
     else
       reads.push_back(ranges[i]);
-    joined.read_of[i] = static_cast<uint32_t>(reads.size() - 1);
+    coalesced.read_of[i] = static_cast<uint32_t>(reads.size() - 1);
   };
   if (std::ranges::is_sorted(ranges, {}, &ByteRange::begin)) {
     for (size_t i = 0; i < ranges.size(); ++i) add(i);
@@ -42,7 +42,7 @@ Joined join(std::span<const ByteRange> ranges, uint64_t gap) {
     std::ranges::sort(order, {}, [&](uint32_t i) { return ranges[i].begin; });
     for (auto i : order) add(i);
   }
-  return joined;
+  return coalesced;
 }
 
 // Number of reads for so many bytes.
@@ -91,8 +91,8 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
     std::vector<Buffer> blocks(memory.size());
     for (size_t i = 0; i < memory.size(); ++i) blocks[i] = std::move(memory[i]).freeze();
     for (size_t i = 0; i < ranges.size(); ++i) {
-      size_t read = joined.read_of[i];
-      results[i] = blocks[read].slice(ranges[i].begin - joined.reads[read].begin, ranges[i].size());
+      size_t read = coalesced.read_of[i];
+      results[i] = blocks[read].slice(ranges[i].begin - coalesced.reads[read].begin, ranges[i].size());
     }
     return results;
   }
@@ -101,7 +101,7 @@ struct ReadRequest : std::enable_shared_from_this<ReadRequest> {
   ReaderPtr reader;
   const Stop& stop = Stop::current();  // of the caller, who waits
   std::vector<ByteRange> ranges;
-  Joined joined;
+  CoalescedReads coalesced;
   std::vector<MutableBuffer> memory;  // of each read
   std::deque<ReadPiece> pieces;       // a deque, since their addresses must not change
 
@@ -208,9 +208,9 @@ Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const Byte
   for (auto range : ranges) TRY(reader_->check(range));
   auto request = std::make_shared<ReadRequest>(queue_, reader_);
   request->ranges.assign(ranges.begin(), ranges.end());
-  request->joined = join(ranges, block_size_);
+  request->coalesced = coalesce(ranges, block_size_);
   uint64_t iops = 0, bytes = 0;
-  for (auto read : request->joined.reads) {
+  for (auto read : request->coalesced.reads) {
     if (!reader_->resident()) request->memory.emplace_back(read.size(), read.begin % 64);
     iops += reads_for(read.size());
     bytes += read.size();
@@ -222,7 +222,7 @@ Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const Byte
 Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> ranges, uint64_t priority) const {
   auto request = TRY(prepare(ranges));
   for (size_t i = 0; i < request->memory.size(); ++i) {
-    uint64_t begin = request->joined.reads[i].begin;
+    uint64_t begin = request->coalesced.reads[i].begin;
     std::span<uint8_t> into(request->memory[i].data(), request->memory[i].size());
     size_t cached = reader_->read_cached(begin, into);
     split(begin + cached, into.subspan(cached),
@@ -245,7 +245,7 @@ std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteR
   if (!request) return std::nullopt;
   auto& memory = (*request)->memory;
   for (size_t i = 0; i < memory.size(); ++i)
-    if (reader_->read_cached((*request)->joined.reads[i].begin, {memory[i].data(), memory[i].size()}) <
+    if (reader_->read_cached((*request)->coalesced.reads[i].begin, {memory[i].data(), memory[i].size()}) <
         memory[i].size())
       return std::nullopt;
   return (*request)->take_results();

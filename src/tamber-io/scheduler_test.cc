@@ -50,7 +50,7 @@ class Gate : public testing::Test {
     scheduler.emplace(store);
     return *scheduler->open(path);
   }
-  // Somebody who wants five bytes.
+  // A reader of five bytes.
   Task<Buffer> start(const FileScheduler& file, uint64_t begin, uint64_t priority = 0) {
     return Task<Buffer>(jobs(), [=] { return file.read(ByteRange{begin, begin + 5}, priority); });
   }

@@ -11,7 +11,7 @@ class TestStore final : public ForwardingStore {
  public:
   std::function<Result<>(ByteRange)> on_read;                    // whether a read succeeds
   std::function<void(const StorePath&, ByteRange)> before_read;  // may wait
-  int list_failures = 0;                                         // listings that end behind their first object
+  int list_failures = 0;                                         // how many listings break off after their first object
   std::optional<size_t> failing_part;
   std::vector<size_t> part_sizes;  // by number
 

@@ -18,7 +18,7 @@
 namespace tamber::platform {
 namespace {
 
-constexpr size_t kMostInResponse = 256 << 20;  // what is larger is read into the caller's memory
+constexpr size_t kMaxResponseBytes = 256 << 20;  // what is larger is read into the caller's memory
 
 using Clock = std::chrono::steady_clock;
 
@@ -30,7 +30,7 @@ std::string host_of(std::string_view url) {
   return std::string(user == url.npos ? url : url.substr(user + 1));
 }
 
-bool is_near(const std::string& url) {
+bool is_loopback(const std::string& url) {
   std::string host = host_of(url);
   return host.starts_with("127.0.0.1:") || host.starts_with("localhost:") || host.starts_with("[::1]:");
 }
@@ -93,7 +93,7 @@ struct Incoming {
       filled += size;
       return true;
     }
-    if (response.body.size() + size > kMostInResponse) return false;
+    if (response.body.size() + size > kMaxResponseBytes) return false;
     response.body.append(data, size);
     return true;
   }
@@ -108,7 +108,7 @@ size_t take_body(char* data, size_t, size_t size, void* in) {
   return taken.value_or(false) ? size : 0;
 }
 
-bool is_for_good(CURLcode code) {
+bool is_permanent(CURLcode code) {
   return code == CURLE_UNSUPPORTED_PROTOCOL || code == CURLE_URL_MALFORMAT || code == CURLE_PEER_FAILED_VERIFICATION ||
          code == CURLE_SSL_CACERT_BADFILE;
 }
@@ -120,7 +120,7 @@ bool is_time_to_warn() {
   return last.exchange(now) != now;
 }
 
-bool is_not_now(int status) { return status == 408 || status == 429 || (status >= 500 && status != 501); }
+bool is_retryable(int status) { return status == 408 || status == 429 || (status >= 500 && status != 501); }
 
 }  // namespace
 
@@ -158,7 +158,7 @@ class HttpClient::Connection {
     if (sent) return fail(kHttpError, host_of(request.url), "the answer broke off");
     // libcurl's message may contain the URL of the proxy, which may hold a password.
     bool may_tell = *detail && !options.proxy_url.contains('@');
-    return fail(is_for_good(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),
+    return fail(is_permanent(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),
                 may_tell ? detail : curl_easy_strerror(sent.error()));
   }
 
@@ -189,7 +189,7 @@ class HttpClient::Connection {
     set(CURLOPT_HTTPHEADER, headers_.get());
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PATH_AS_IS, 1L);
-    set(CURLOPT_PROTOCOLS_STR, options.allow_http || is_near(request.url) ? "http,https" : "https");
+    set(CURLOPT_PROTOCOLS_STR, options.allow_http || is_loopback(request.url) ? "http,https" : "https");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
     set(CURLOPT_PROXY_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
@@ -294,16 +294,16 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
 
 Result<HttpResponse> HttpClient::send(const std::function<Result<HttpRequest>()>& make, const HttpRetries& retries) {
   constexpr std::chrono::milliseconds kFirstPause(100), kLongestPause(15'000);
-  auto last = Clock::now() + retries.within;
+  auto last = Clock::now() + retries.timeout;
   auto longest = kFirstPause;
   for (size_t attempt = 0;; ++attempt) {
     auto response = send(TRY(make()));
-    bool not_now = response ? is_not_now(response->status) : response.error().is(kHttpError);
-    if (!not_now || attempt >= retries.most || Clock::now() >= last) return response;
+    bool retryable = response ? is_retryable(response->status) : response.error().is(kHttpError);
+    if (!retryable || attempt >= retries.max_retries || Clock::now() >= last) return response;
     // Tell users why they wait, for example that the connection is refused.
     if (attempt == 0 && !response && is_time_to_warn())
       log_warning("tamber::http", "{}; trying again for up to {} s", response.error().display(),
-                  retries.within.count());
+                  retries.timeout.count());
     // Jitter, so that clients that failed together don't retry together.
     TRY(pause(longest / 2 + std::chrono::milliseconds(random_below(longest.count() / 2 + 1))));
     longest = std::min(2 * longest, kLongestPause);

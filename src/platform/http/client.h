@@ -64,8 +64,8 @@ struct HttpResponse {
 
 // Retry policy for requests without a response, or with a status that means "try later" (408, 429, most 5xx).
 struct HttpRetries {
-  size_t most = 10;
-  std::chrono::seconds within{180};
+  size_t max_retries = 10;
+  std::chrono::seconds timeout{180};
 };
 
 // Connection pool. Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of

@@ -15,7 +15,7 @@ namespace tamber::platform {
 namespace {
 
 // Short timeouts: services on this machine answer at once or not at all.
-HttpClient& near_services() {
+HttpClient& metadata_client() {
   static auto* client = new HttpClient({.allow_http = true,
                                         .connect_timeout = std::chrono::milliseconds(1000),
                                         .timeout = std::chrono::milliseconds(5000)});
@@ -52,7 +52,7 @@ FoundCredential credential_of_json(const std::string& text, const std::string& w
   if (token.empty()) token = text_in(json, "SessionToken");
   auto credential = TRY(credential_of(text_in(json, "AccessKeyId"), text_in(json, "SecretAccessKey"), token));
   if (!credential) return unusable(whose + " gave no credentials");
-  if (auto expires = text_in(json, "Expiration"); !expires.empty()) credential->expires = parse_moment(expires);
+  if (auto expires = text_in(json, "Expiration"); !expires.empty()) credential->expires = parse_http_time(expires);
   return credential;
 }
 
@@ -74,13 +74,13 @@ FoundCredential assume_role(const std::string& action, const std::string& role, 
     if (as) sign_aws(made, *as, region, "sts", to_hex(sha256(made.body)), std::chrono::system_clock::now());
     return made;
   };
-  auto response = TRY(client.send(request, {.most = 3, .within = std::chrono::seconds(20)}));
+  auto response = TRY(client.send(request, {.max_retries = 3, .timeout = std::chrono::seconds(20)}));
   XmlAnswer answer(response.body);
   if (!response.ok()) return unusable("the token service refused the role: " + answer.text("Error/Code"));
   auto text = [&](const char* name) { return answer.text((action + "Result/Credentials/" + name).c_str()); };
   auto credential = TRY(credential_of(text("AccessKeyId"), text("SecretAccessKey"), text("SessionToken")));
   if (!credential) return unusable("the token service gave no credentials");
-  credential->expires = parse_moment(text("Expiration"));
+  credential->expires = parse_http_time(text("Expiration"));
   return credential;
 }
 
@@ -107,7 +107,8 @@ std::optional<std::string> machine_metadata(const std::string& path) {
   // Retry only if it has answered before. On other machines, finding out that there is none must be quick.
   static std::atomic<bool> is_there = false;
   auto ask = [](const HttpRequest& request) {
-    return near_services().send([&]() -> Result<HttpRequest> { return request; }, {.most = is_there ? 5u : 0u});
+    return metadata_client().send([&]() -> Result<HttpRequest> { return request; },
+                                  {.max_retries = is_there ? 5u : 0u});
   };
   auto token = ask({.method = "PUT",
                     .url = place + "/latest/api/token",
@@ -138,7 +139,7 @@ FoundCredential credential_from_container() {
   if (std::string file = variable("AWS_CONTAINER_AUTHORIZATION_TOKEN_FILE"); !file.empty())
     token = trimmed(read_file(file).value_or(""));
   if (!token.empty()) request.headers.emplace_back("Authorization", token);
-  auto response = TRY(near_services().send([&]() -> Result<HttpRequest> { return request; }, {.most = 3}));
+  auto response = TRY(metadata_client().send([&]() -> Result<HttpRequest> { return request; }, {.max_retries = 3}));
   if (!response.ok())
     return unusable("the container's credentials service answered " + std::to_string(response.status));
   return credential_of_json(response.body, "the container's credentials service");

@@ -66,15 +66,15 @@ std::string sso_service(const char* variable_name, std::string_view host, const 
 
 Result<Json> ask(const HttpRequest& request) {
   HttpClient client({});
-  auto response = TRY(
-      client.send([&]() -> Result<HttpRequest> { return request; }, {.most = 3, .within = std::chrono::seconds(20)}));
+  auto response = TRY(client.send([&]() -> Result<HttpRequest> { return request; },
+                                  {.max_retries = 3, .timeout = std::chrono::seconds(20)}));
   Json answer = parse_untrusted_json(response.body);
   if (response.ok() && answer.is_object()) return answer;
   return unusable("single sign-on answered " + std::to_string(response.status) + " " + text_in(answer, "error") +
                   "; log in again with `aws sso login`");
 }
 
-std::string moment_text(Clock::time_point moment) {
+std::string iso_time_text(Clock::time_point moment) {
   time_t seconds = Clock::to_time_t(moment);
   tm utc{};
   gmtime_r(&seconds, &utc);
@@ -100,7 +100,7 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
   Json left = parse_untrusted_json(read_file(file).value_or(""));
   std::string token = text_in(left, "accessToken");
   if (token.empty()) return unusable("nobody is logged in; use `aws sso login`");
-  if (parse_moment(text_in(left, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;
+  if (parse_http_time(text_in(left, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;
   std::string refresh = text_in(left, "refreshToken");
   if (refresh.empty()) return unusable("the login has ended; use `aws sso login`");
   std::string body = Json{
@@ -118,7 +118,7 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
   auto lifetime = renewed.find("expiresIn");
   int64_t seconds = lifetime != renewed.end() && lifetime->is_number() ? lifetime->get<int64_t>() : 0;
   left["accessToken"] = token;
-  left["expiresAt"] = moment_text(Clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400)));
+  left["expiresAt"] = iso_time_text(Clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400)));
   if (std::string next = text_in(renewed, "refreshToken"); !next.empty()) left["refreshToken"] = next;
   replace_file(file, left.dump());
   return token;

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/http/crypto.h"
-#include "platform/store/renewed.h"
+#include "platform/store/expiring_cache.h"
 
 namespace tamber::platform {
 namespace {
@@ -35,7 +35,7 @@ TEST(AwsCredentials, AreAskedForWhenTheyAreAboutToExpire) {
   using namespace std::chrono_literals;
   int asked = 0;
   std::chrono::seconds lifetime = 59s;  // of the first one: too short to be kept
-  auto credentials = renewed<AwsCredential>(
+  auto credentials = cached_until_expiry<AwsCredential>(
       [&]() -> Result<AwsCredential> {
         return AwsCredential{std::to_string(++asked), "secret", "", std::chrono::system_clock::now() + lifetime};
       },
@@ -47,7 +47,7 @@ TEST(AwsCredentials, AreAskedForWhenTheyAreAboutToExpire) {
   EXPECT_EQ(asked, 2);
 
   asked = 2;
-  auto failing = renewed<AwsCredential>(
+  auto failing = cached_until_expiry<AwsCredential>(
       [&]() -> Result<AwsCredential> {
         if (++asked == 3) return fail(kHttpError, "service", "not now");
         return AwsCredential{"later", "secret"};

@@ -23,7 +23,7 @@ constexpr ListingNames kNames{.query = "list-type=2",
                               .directory_name = "Prefix"};
 
 // Attempts for requests that the store accepts but then fails to complete.
-constexpr int kMostTries = 10;
+constexpr int kMaxAttempts = 10;
 
 std::string xml_text(std::string_view text) {
   std::string escaped;
@@ -46,13 +46,13 @@ class BucketStore final : public CloudClient {
     put.body = bytes.bytes();
     add(put, options_.new_object);
     if (if_exists == IfExists::Fail) {
-      if (!options_.create_only) return fail(kStoreCannot, path.text(), "conditional puts are switched off");
+      if (!options_.create_only) return fail(kStoreUnsupported, path.text(), "conditional puts are switched off");
       put.headers.push_back(*options_.create_only);
     }
     // Concurrent creates of one object may all get this status, which means "retry".
     constexpr int kConflict = 409;
     for (int tries = 1;; ++tries) {
-      auto response = send(path, put, if_exists == IfExists::Fail && tries < kMostTries ? kConflict : 0);
+      auto response = send(path, put, if_exists == IfExists::Fail && tries < kMaxAttempts ? kConflict : 0);
       if (!response) return std::unexpected(already_there(std::move(response).error(), if_exists));
       if (response->status != kConflict) return etag_of(path, *response);
       TRY(pause(std::chrono::milliseconds(50 * tries)));
@@ -77,7 +77,7 @@ class BucketStore final : public CloudClient {
       std::vector<std::pair<StorePath, std::string>> old;
       page.each("Upload", [&](const XmlAnswer::TextOf& text) {
         auto path = StorePath::parse(text("Key"));
-        auto begun = parse_moment(text("Initiated"));
+        auto begun = parse_http_time(text("Initiated"));
         if (path && path->is_below(directory) && begun != decltype(begun)() && begun < begun_before)
           old.emplace_back(*std::move(path), text("UploadId"));
         return true;
@@ -160,7 +160,7 @@ class BucketStore final : public CloudClient {
     bool finished_ = false;
   };
 
-  Result<std::vector<StorePath>> remove_together(std::span<const StorePath> paths) override {
+  Result<std::vector<StorePath>> remove_batch(std::span<const StorePath> paths) override {
     std::vector<StorePath> all(paths.begin(), paths.end()), left;
     if (!options_.removes_many || all.size() == 1) return all;
     std::string list = "<Delete><Quiet>true</Quiet>";
@@ -212,7 +212,7 @@ class BucketStore final : public CloudClient {
       auto response = TRY(send(path, request));
       XmlAnswer answer(response.body);
       if (answer.name() != "Error") return response;
-      if (tries == kMostTries)
+      if (tries == kMaxAttempts)
         return fail(kStoreBusy, path.text(), answer.text("Code") + ": " + answer.text("Message"));
       TRY(pause(std::chrono::milliseconds(50 * tries)));
     }

@@ -35,8 +35,8 @@ inline constexpr ErrorKind kPermissionDenied{"PermissionDenied", "Access to obje
 inline constexpr ErrorKind kUnauthenticated{
     "Unauthenticated", "Credentials for object {subject} are missing or invalid: {message}", ErrorDomain::Store};
 inline constexpr ErrorKind kInvalidPath{"InvalidPath", "Invalid path '{subject}': {message}", ErrorDomain::Store};
-inline constexpr ErrorKind kStoreCannot{"StoreCannot", "Object {subject}: this store cannot do that: {message}",
-                                        ErrorDomain::Store};
+inline constexpr ErrorKind kStoreUnsupported{"StoreCannot", "Object {subject}: this store cannot do that: {message}",
+                                             ErrorDomain::Store};
 
 // Capabilities of a store. Readers, writers and listings decide by these, never by the kind of store.
 struct StoreTraits {
@@ -134,7 +134,9 @@ class StoreClient {
   // Opens a directory. kObjectNotFound if it is missing; null from stores without real directories. With
   // `remove_if_unused`, releasing the handle removes the directory and its parent if they are empty, unless something
   // was put.
-  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&, bool /*on_trial*/ = false) { return nullptr; }
+  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&, bool /*remove_if_unused*/ = false) {
+    return nullptr;
+  }
 
   // Lists all objects below the directory, recursively; none if it does not exist. A store that lists in order starts
   // after the path text `after`. The local store also reports temporary files, whose names begin with ".tmp": writes in

@@ -58,7 +58,7 @@ Result<ObjectInfo> CloudClient::head(const StorePath& path) {
   auto response = TRY(send(path, request("HEAD", path)));
   std::string size(response.header("content-length"));
   if (size.empty()) size = TRY(size_by_range(path));
-  return ObjectInfo{path, std::strtoull(size.c_str(), nullptr, 10), parse_moment(response.header("last-modified")),
+  return ObjectInfo{path, std::strtoull(size.c_str(), nullptr, 10), parse_http_time(response.header("last-modified")),
                     plain_etag(response.header("etag"))};
 }
 
@@ -121,9 +121,9 @@ Result<> CloudClient::remove_all(std::span<const StorePath> paths) {
   LookAhead<std::vector<StorePath>> groups(
       traits().at_once, [&]() -> Result<std::optional<Task<std::vector<StorePath>>>> {
         if (paths.empty()) return std::nullopt;
-        auto group = paths.first(std::min(paths.size(), kMostTogether));
+        auto group = paths.first(std::min(paths.size(), kMaxBatch));
         paths = paths.subspan(group.size());
-        return Task<std::vector<StorePath>>(jobs(), [this, group] { return remove_together(group); });
+        return Task<std::vector<StorePath>>(jobs(), [this, group] { return remove_batch(group); });
       });
   while (auto left = TRY(groups.next())) std::ranges::move(*left, std::back_inserter(single));
 
@@ -175,7 +175,7 @@ Result<> CloudClient::list(const StorePath& directory, std::string_view after, c
       if (!path || name.ends_with('/') || !path->is_below(directory)) return true;
       if (options_.traits.lists_in_order && path->text() <= after) return true;
       return more = visit({*path, std::strtoull(text(names_.size).c_str(), nullptr, 10),
-                           parse_moment(text(names_.modified)), plain_etag(text(names_.etag))});
+                           parse_http_time(text(names_.modified)), plain_etag(text(names_.etag))});
     });
     return more;
   });
@@ -228,7 +228,7 @@ void XmlAnswer::each(const char* path, const std::function<bool(const TextOf&)>&
     if (!use([&](const char* below) { return std::string(node.first_element_by_path(below).text().get()); })) return;
 }
 
-std::chrono::system_clock::time_point parse_moment(std::string_view text) {
+std::chrono::system_clock::time_point parse_http_time(std::string_view text) {
   tm moment{};
   std::string copy(text);
   if (copy.size() > 10 && copy[10] == 'T') {

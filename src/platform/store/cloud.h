@@ -69,8 +69,8 @@ class CloudClient : public StoreClient {
   virtual HttpRequest request(std::string method, const StorePath& path, const std::string& query = {}) const = 0;
 
   // Bulk delete: removes up to kMaxBatch objects with one request. Returns those that must be removed one by one.
-  static constexpr size_t kMostTogether = 1000;
-  virtual Result<std::vector<StorePath>> remove_together(std::span<const StorePath> paths) {
+  static constexpr size_t kMaxBatch = 1000;
+  virtual Result<std::vector<StorePath>> remove_batch(std::span<const StorePath> paths) {
     return std::vector(paths.begin(), paths.end());
   }
 
@@ -93,6 +93,6 @@ std::string plain_etag(std::string_view etag);
 
 // Parses ISO 8601 ("2026-01-31T23:59:59.123Z") and HTTP dates ("Sat, 31 Jan 2026 23:59:59 GMT"). Returns 1970 for
 // anything else.
-std::chrono::system_clock::time_point parse_moment(std::string_view text);
+std::chrono::system_clock::time_point parse_http_time(std::string_view text);
 
 }  // namespace tamber::platform

@@ -49,8 +49,8 @@ Result<FolderLock> FolderLock::share(const StorePath& path) {
   return FolderLock(path, std::move(folder));
 }
 
-Result<std::optional<FolderLock>> FolderLock::alone(const StorePath& path, std::chrono::milliseconds patience) {
-  auto last = Clock::now() + patience;
+Result<std::optional<FolderLock>> FolderLock::alone(const StorePath& path, std::chrono::milliseconds timeout) {
+  auto last = Clock::now() + timeout;
   Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
   for (const Descriptor* one : {&gate, &folder}) {
     Taken taken = TRY(take(*one, LOCK_EX, last));

@@ -16,7 +16,7 @@ class FolderLock {
   static Result<FolderLock> share(const StorePath& folder);
   // Exclusive lock. New shared locks wait while this one waits; kTimedOut if existing ones are held for longer than
   // `timeout`. nullopt on file systems without locks.
-  static Result<std::optional<FolderLock>> alone(const StorePath& folder, std::chrono::milliseconds patience);
+  static Result<std::optional<FolderLock>> alone(const StorePath& folder, std::chrono::milliseconds timeout);
 
   // Removes a file from the locked folder, even if another folder has taken its name since.
   Result<> remove(std::string_view name) const;

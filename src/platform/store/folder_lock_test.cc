@@ -29,7 +29,7 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
   std::atomic<int> inside = 0;
   std::atomic<bool> done = false;
   {
-    // However many come and go, who wants it alone gets it.
+    // No starvation: the exclusive lock succeeds although shared locks come and go all the time.
     std::vector<std::jthread> others;
     for (int i = 0; i < 8; ++i)
       others.emplace_back([&] {
@@ -50,7 +50,7 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
     done = true;
   }
 
-  // What takes the folder's place is out of reach.
+  // A folder that takes the locked one's place is not affected.
   auto alone = FolderLock::alone(path, 0ms).value();
   std::filesystem::rename(name, name + "-old");
   std::filesystem::create_directories(name);

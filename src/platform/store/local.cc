@@ -24,9 +24,9 @@ constexpr std::string_view kTemporary = ".tmp";
 
 // Name of a temporary file. It ends like the final name, because cleanup decides by extension.
 StorePath temporary_name(const StorePath& path) {
-  constexpr size_t kMostKept = 200;  // of at most 255 bytes in a file name
+  constexpr size_t kMaxKept = 200;  // of at most 255 bytes in a file name
   auto name = path.name();
-  if (name.size() > kMostKept) name.remove_prefix(name.size() - kMostKept);
+  if (name.size() > kMaxKept) name.remove_prefix(name.size() - kMaxKept);
   return path.parent().child(std::string(kTemporary) + make_uuid_text() + "-" + std::string(name));
 }
 
@@ -192,12 +192,14 @@ class NewFile final : public Upload {
 
 class LocalFolder final : public HeldDirectory {
  public:
-  LocalFolder(Directory directory, bool durable, bool on_trial)
-      : directory_(std::make_shared<const Directory>(std::move(directory))), durable_(durable), on_trial_(on_trial) {}
+  LocalFolder(Directory directory, bool durable, bool remove_if_unused)
+      : directory_(std::make_shared<const Directory>(std::move(directory))),
+        durable_(durable),
+        remove_if_unused_(remove_if_unused) {}
 
   // rmdir() fails if a directory isn't empty.
   ~LocalFolder() override {
-    if (on_trial_ && ::rmdir(file_name(directory_->path()).c_str()) == 0)
+    if (remove_if_unused_ && ::rmdir(file_name(directory_->path()).c_str()) == 0)
       ::rmdir(file_name(directory_->path().parent()).c_str());
   }
 
@@ -205,13 +207,13 @@ class LocalFolder final : public HeldDirectory {
     auto file = TRY(NewFile::create(directory_, directory_->path().child(name), durable_));
     TRY(file->write(0, bytes.bytes()));
     auto published = file->publish(IfExists::Fail);
-    if (published) on_trial_ = false;
+    if (published) remove_if_unused_ = false;
     return published;
   }
 
  private:
   std::shared_ptr<const Directory> directory_;
-  bool durable_, on_trial_;
+  bool durable_, remove_if_unused_;
 };
 
 // Calls use(name, type) for each entry, type being DT_DIR, DT_REG or DT_LNK, until it returns false. A directory that
@@ -346,10 +348,10 @@ class LocalStore final : public StoreClient {
     if (!parent && parent.error().is(kObjectNotFound)) return std::unexpected(file_error(path, "removing", ENOENT));
     if (!parent) return std::unexpected(std::move(parent).error());
     // Atomic: rename the directory first, so that nobody sees half of it under its name.
-    auto doomed = temporary_name(path);
-    int failure = ::rename(file_name(path).c_str(), file_name(doomed).c_str()) == 0 ? 0 : errno;
+    auto trash = temporary_name(path);
+    int failure = ::rename(file_name(path).c_str(), file_name(trash).c_str()) == 0 ? 0 : errno;
     struct stat info;
-    if (failure && ::stat(file_name(doomed).c_str(), &info) != 0) {  // else only the reply was lost
+    if (failure && ::stat(file_name(trash).c_str(), &info) != 0) {  // else only the reply was lost
       // Mount points and directories in the lower layer of an overlay can't be renamed, and a full disk may have no
       // room for the new name: remove in place. After any other error, keep the directory whole.
       if (failure == EBUSY || failure == EXDEV || failure == ENOSPC || failure == EDQUOT) return remove_all(path);
@@ -357,18 +359,18 @@ class LocalStore final : public StoreClient {
     }
     auto synced = durable_ ? parent->sync() : Result<>();
     if (!synced) log_warning(kTarget, "{}", synced.error().display());
-    remove_doomed(path.parent());
+    empty_trash(path.parent());
     return {};
   }
 
   Result<> make_directory(const StorePath& path) override {
     TRY(make_directories(path, durable_));
-    remove_doomed(path);
+    empty_trash(path);
     return {};
   }
 
-  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path, bool on_trial) override {
-    return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, on_trial);
+  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path, bool remove_if_unused) override {
+    return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, remove_if_unused);
   }
 
   Result<> list(const StorePath& directory, std::string_view, const Visit& visit) override {
@@ -420,7 +422,7 @@ class LocalStore final : public StoreClient {
 
   // Deletes directories that remove_directory() has renamed, also in a process that was killed since. Nothing else
   // creates directories with such names. Errors are only logged: for users, the directory is gone.
-  static void remove_doomed(const StorePath& directory) {
+  static void empty_trash(const StorePath& directory) {
     constexpr size_t kUuid = 36;
     auto looked = each_entry(directory, [&](std::string_view name, unsigned char type) {
       size_t dash = kTemporary.size() + kUuid;

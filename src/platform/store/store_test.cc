@@ -94,7 +94,7 @@ std::shared_ptr<StoreClient> make_store(const std::string& kind) {
   if (kind == "Local") return make_local_store();
   if (kind == "Memory") return make_memory_store();
   if (kind == "Mirror") return make_mirror_store(make_memory_store(), make_memory_store());
-  CloudOptions cloud{.http = {.allow_http = true}, .retries = {.most = 5}};
+  CloudOptions cloud{.http = {.allow_http = true}, .retries = {.max_retries = 5}};
   if (kind == "Azure") {
     cloud.sign = azure_shared_key("devstoreaccount1", *environment("TAMBER_TEST_KEY")).value();
     return make_azure_store({.url = cloud_url()}, cloud);
@@ -299,7 +299,7 @@ class LocalStore : public testing::Test {
   StorePath path = directory.path().child("object.bin");
 };
 
-// What a power cut leaves is decided by this order.
+// This order decides what survives a power failure.
 TEST_F(LocalStore, SyncsBytesBeforeTheNameAndThenTheDirectories) {
   Names seen;
   calls = &seen;
@@ -346,7 +346,7 @@ TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
   EXPECT_EQ(files(), Names{});
 
   ASSERT_TRUE(store->put(path, bytes("abc")));
-  // Without descriptors left, nobody knows what is there.
+  // Without file descriptors, it is unknown whether the object exists.
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
   rlimit none{3, before.rlim_max};
   setrlimit(RLIMIT_NOFILE, &none);
@@ -360,7 +360,7 @@ TEST_F(LocalStore, FailuresLeaveNothingAndNameTheFile) {
   EXPECT_EQ(text_of(*store, path), "abc");
 }
 
-// Others go by who made an object first, so from then on there is no failure.
+// Once an object is visible, other writers rely on it, so creating it must not fail any more.
 TEST_F(LocalStore, WhatIsMadeIsMade) {
   fsync_failure = EIO;
   only_directories_fail = true;
@@ -393,7 +393,7 @@ TEST_F(LocalStore, ASuccessWhoseAnswerGotLostIsOne) {
 TEST_F(LocalStore, ARemovedDirectoryIsGoneEvenIfItStillTakesSpace) {
   auto table = directory.path().child("t");
   ASSERT_TRUE(store->put(table.child("a"), bytes("a")));
-  // Enough descriptors to take it out of sight, and none to look into it.
+  // Enough file descriptors to rename the directory, but not to list it.
   int next = ::dup(0);
   ::close(next);
   rlimit before;
@@ -456,7 +456,7 @@ TEST_F(LocalStore, RemovingADirectoryDoesNotFollowLinks) {
   EXPECT_EQ(text_of(*store, elsewhere.path().child("precious")), "x");
 }
 
-// Who may write to a table's folder could have files removed that only this process may remove.
+// Symlink attack: users who may write to a table's folder could have files removed that only this process may remove.
 TEST_F(LocalStore, RemovesNothingThroughLinksOfOthers) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can give a link to somebody else";
   auto elsewhere = *TemporaryDirectory::create();

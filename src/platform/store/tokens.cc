@@ -1,12 +1,12 @@
 #include "platform/store/tokens.h"
 
+#include "platform/store/expiring_cache.h"
 #include "platform/store/json_text.h"
-#include "platform/store/renewed.h"
 
 namespace tamber::platform {
 
-Tokens cached(std::function<Result<Token>()> source) {
-  return [token = renewed(std::move(source), std::chrono::minutes(5))]() -> Result<std::string> {
+TokenSource cached_token(std::function<Result<Token>()> source) {
+  return [token = cached_until_expiry(std::move(source), std::chrono::minutes(5))]() -> Result<std::string> {
     return TRY(token()).text;
   };
 }
@@ -16,7 +16,7 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
   HttpClient client({.allow_http = allow_http,
                      .connect_timeout = std::chrono::milliseconds(allow_http ? 1000 : 5000),
                      .timeout = std::chrono::seconds(10)});
-  auto response = client.send([&]() -> Result<HttpRequest> { return request; }, {.most = 3});
+  auto response = client.send([&]() -> Result<HttpRequest> { return request; }, {.max_retries = 3});
   if (!response) {
     if (!response.error().is(kHttpError)) return std::unexpected(std::move(response).error());
     return refused(response.error().display());
@@ -34,7 +34,7 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
                std::chrono::system_clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400))};
 }
 
-SignRequest bearer(Tokens tokens) {
+SignRequest bearer(TokenSource tokens) {
   return [tokens = std::move(tokens)](HttpRequest& request) -> Result<> {
     request.headers.emplace_back("Authorization", "Bearer " + TRY(tokens()));
     return {};

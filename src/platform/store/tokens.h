@@ -14,19 +14,19 @@ struct Token {
 };
 
 // Returns the token to send. Thread-safe; may wait for a service.
-using Tokens = std::function<Result<std::string>()>;
+using TokenSource = std::function<Result<std::string>()>;
 
-inline Tokens fixed_token(std::string text) {
+inline TokenSource fixed_token(std::string text) {
   return [text = std::move(text)] { return text; };
 }
 
 // Caches the token of `source`. Refreshes it some minutes before it expires; other threads wait for that.
-Tokens cached(std::function<Result<Token>()> source);
+TokenSource cached_token(std::function<Result<Token>()> source);
 
 // Requests a token from an OAuth 2 service. Errors name the service by `whose`, and never quote its response in full.
 Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http = false);
 
 // Adds the header "Authorization: Bearer …".
-SignRequest bearer(Tokens tokens);
+SignRequest bearer(TokenSource tokens);
 
 }  // namespace tamber::platform

@@ -14,7 +14,7 @@ namespace tamber::platform {
 // Calls `source` only if no value is cached, or if it expires within `offset`. While one thread does that, others wait
 // until they are cancelled. Errors are not cached.
 template <class T>
-std::function<Result<T>()> renewed(std::function<Result<T>()> source, std::chrono::nanoseconds offset) {
+std::function<Result<T>()> cached_until_expiry(std::function<Result<T>()> source, std::chrono::nanoseconds offset) {
   struct Known {
     std::timed_mutex mutex;
     std::optional<T> value;
