@@ -20,7 +20,7 @@ void append_float(T value, std::string& key) {
 }
 
 // The largest key of an integer type.
-uint64_t most_keys(TypeId key) {
+uint64_t max_key(TypeId key) {
   switch (key) {
     case TypeId::Int8: return INT8_MAX;
     case TypeId::Int16: return INT16_MAX;
@@ -146,7 +146,7 @@ Result<uint64_t> ColumnAppender::merged_key(const Array& dictionary, uint64_t ke
   append_row_key(dictionary, key, bytes, FloatKey::Bits);
   auto [entry, is_new] = merged.entries.emplace(std::move(bytes), merged.all->length());
   if (is_new) {
-    if (entry->second > most_keys(type_->key->id)) return fail(kKeyOverflow, type_->display());
+    if (entry->second > max_key(type_->key->id)) return fail(kKeyOverflow, type_->display());
     TRY(merged.all->append(dictionary, key, 1));
   }
   return entry->second;

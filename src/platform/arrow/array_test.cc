@@ -77,7 +77,7 @@ TEST(Array, DamageIsFound) {
   EXPECT_FALSE(check(*text({0, 3, 2}, "abc"), true)) << "descending";
   EXPECT_FALSE(check(*text({0, 3, 9}, "abc"), true)) << "past the end";
   EXPECT_FALSE(check(*text({0, 2}, "\xED\xA0"), true)) << "surrogate";
-  // Other writers leave anything under a null.
+  // Values under nulls are undefined, so they may be invalid.
   auto left_over = text({0, 1, 3}, "a\xFF\xFE");
   EXPECT_FALSE(check(*left_over, true));
   EXPECT_TRUE(check(*with_validity(*left_over, Bitmap(Buffer::copy_of("\1"), 0, 2)), true));

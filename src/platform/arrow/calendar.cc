@@ -103,7 +103,7 @@ int64_t per_second(TimeUnit unit) {
   return units[static_cast<size_t>(unit)];
 }
 
-int64_t steps_per_day(const DataType& type) {
+int64_t ticks_per_day(const DataType& type) {
   switch (type.id) {
     case TypeId::Date32: return 1;
     case TypeId::Date64: return kSecondsPerDay * 1000;

@@ -24,7 +24,7 @@ int64_t days_from_civil(int64_t year, int month, int day);
 int64_t per_second(TimeUnit unit);
 
 // Ticks per day of a date, time, timestamp or duration type; 0 for other types.
-int64_t steps_per_day(const DataType& type);
+int64_t ticks_per_day(const DataType& type);
 
 // Floor division (rounds towards negative infinity), needed for timestamps before 1970. The divisor is positive.
 inline int64_t floor_divide(int64_t value, int64_t by) { return value / by - (value % by < 0); }

@@ -111,16 +111,16 @@ int64_t integer_at(const Array& values, size_t i) {
 }
 
 Result<ArrayPtr> cast_times(const Array& values, const TypePtr& to, CastOptions options) {
-  int64_t from_steps = steps_per_day(*values.type), to_steps = steps_per_day(*to);
+  int64_t from_ticks = ticks_per_day(*values.type), to_ticks = ticks_per_day(*to);
   bool to_date = to->id == TypeId::Date32 || to->id == TypeId::Date64;
   auto convert = [&](size_t i, int64_t& out) {
     int64_t value = integer_at(values, i);
     if (to_date) {
       // Round down to whole days, also before 1970.
-      return !__builtin_mul_overflow(floor_divide(value, from_steps), to_steps, &out);
+      return !__builtin_mul_overflow(floor_divide(value, from_ticks), to_ticks, &out);
     }
-    if (to_steps >= from_steps) return !__builtin_mul_overflow(value, to_steps / from_steps, &out);
-    out = value / (from_steps / to_steps);
+    if (to_ticks >= from_ticks) return !__builtin_mul_overflow(value, to_ticks / from_ticks, &out);
+    out = value / (from_ticks / to_ticks);
     return true;
   };
   if (*byte_width(*to) == 8) return convert_rows<int64_t>(values, to, options, convert);

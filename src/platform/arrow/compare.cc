@@ -119,9 +119,9 @@ Bitmap compare_moments(Comparison how, const Array& left, const Array& right, bo
   auto scaled = [](const Array& values, size_t i, int64_t by) {
     return Int128(*byte_width(*values.type) == 4 ? values.as<int32_t>()[i] : values.as<int64_t>()[i]) * by;
   };
-  int64_t left_steps = steps_per_day(*left.type), right_steps = steps_per_day(*right.type);
+  int64_t left_ticks = ticks_per_day(*left.type), right_ticks = ticks_per_day(*right.type);
   return test_rows(rows, [&](size_t i) {
-    Int128 a = scaled(left, i, right_steps), b = scaled(right, one ? 0 : i, left_steps);
+    Int128 a = scaled(left, i, right_ticks), b = scaled(right, one ? 0 : i, left_ticks);
     return holds(how, a < b ? -1 : a > b);
   });
 }
@@ -204,7 +204,7 @@ Result<Datum> compare(Comparison how, const Datum& left, const Datum& right) {
   bool repeated = left.repeated && right.repeated;
   size_t rows = repeated ? 1 : left.repeated ? b.length : a.length;
   if (a.type->id == TypeId::Null || b.type->id == TypeId::Null) return all_null(rows, repeated);
-  bool moments = *a.type != *b.type && steps_per_day(*a.type) && steps_per_day(*b.type);
+  bool moments = *a.type != *b.type && ticks_per_day(*a.type) && ticks_per_day(*b.type);
   if (*a.type != *b.type && !moments) return incomparable(*a.type, *b.type);
   if ((left.repeated && a.is_null(0)) || (right.repeated && b.is_null(0))) return all_null(rows, repeated);
   if (left.repeated && !right.repeated) return compare(mirrored(how), right, left);

@@ -62,7 +62,7 @@ bool can_cast(const DataType& from, const DataType& to);
 
 enum class Comparison { Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEqual };
 
-// Row by row, null when either side is. Both sides of one type, or dates, times and moments of any units. -0.0 equals
+// Row by row, null if either side is. Both sides of one type, or dates, times and timestamps of any units. -0.0 equals
 // 0.0; NaN equals itself and is greater than every other number. Text and binary compare by bytes; lists and structs
 // for equality only.
 Result<Datum> compare(Comparison how, const Datum& left, const Datum& right);

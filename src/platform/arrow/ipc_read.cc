@@ -9,8 +9,8 @@
 namespace tamber::platform {
 namespace {
 
-constexpr int kMostDepth = 64;
-constexpr int64_t kMostRows = INT32_MAX;  // of one batch
+constexpr int kMaxDepth = 64;
+constexpr int64_t kMaxRows = INT32_MAX;  // of one batch
 
 std::unexpected<Error> cut_off() { return fail(kArrowIo, "failed to fill whole buffer"); }
 std::unexpected<Error> damaged(std::string what) { return fail(kIpc, std::move(what)); }
@@ -95,7 +95,7 @@ class BodyReader {
     array->type = field.field->type;
     if (node_ >= nodes_.size()) return damaged("a batch has fewer columns than its schema");
     const ipc::Node& node = nodes_[node_++];
-    if (node.length() < 0 || node.length() > kMostRows) return damaged(fmt::format("{} rows", node.length()));
+    if (node.length() < 0 || node.length() > kMaxRows) return damaged(fmt::format("{} rows", node.length()));
     uint64_t rows = array->length = node.length();
     Layout layout = layout_of(type);
     if (layout == Layout::Null) return array;
@@ -173,7 +173,7 @@ class BodyReader {
 
 Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
                                const FindDictionary& dictionaries, IpcReadOptions options) {
-  if (stored.length() < 0 || stored.length() > kMostRows) return damaged(fmt::format("{} rows", stored.length()));
+  if (stored.length() < 0 || stored.length() > kMaxRows) return damaged(fmt::format("{} rows", stored.length()));
   BodyReader reader(stored, body, dictionaries);
   std::vector<ArrayPtr> columns;
   for (const auto& field : schema.fields) {
@@ -206,7 +206,7 @@ Result<ArrayPtr> read_dictionary(const IpcSchema& schema, const ipc::DictionaryB
 // Therefore the number of tables is limited to what fits without sharing: each takes at least 8 bytes.
 template <class Table>
 bool verified(std::span<const uint8_t> bytes) {
-  flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMostDepth, static_cast<uint32_t>(bytes.size() / 8));
+  flatbuffers::Verifier verifier(bytes.data(), bytes.size(), kMaxDepth, static_cast<uint32_t>(bytes.size() / 8));
   return verifier.VerifyBuffer<Table>(nullptr);
 }
 

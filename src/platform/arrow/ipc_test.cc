@@ -42,7 +42,7 @@ TEST(Ipc, FilesKeepEverything) {
     ASSERT_EQ(read.batches.size(), 3u);
     EXPECT_TRUE(equal(read.batches[0], batch));
     EXPECT_TRUE(equal(read.batches[2], batch.slice(7, 9)));
-    // An address that suits nobody: what needs alignment is copied.
+    // A misaligned buffer: columns that need alignment are copied.
     MutableBuffer shifted(file.size() + 1);
     std::memcpy(shifted.data() + 1, file.data(), file.size());
     EXPECT_TRUE(equal(read_ipc_file(std::move(shifted).freeze().slice(1)).value().batches[0], batch));
@@ -81,7 +81,7 @@ TEST(Ipc, DifferingDictionariesAreJoinedInFilesAndReplacedInStreams) {
   EXPECT_EQ(at, bytes.size());
 }
 
-// What a table's rows share, an answer has only as far as its own rows need it.
+// A result has only the dictionary entries that its own rows use.
 TEST(Ipc, FilesTellNothingOfOtherRows) {
   auto words = dictionary_column({"alice", "bob", "carol", "dave", "erin"}, {0, 1, 2, 3, 4});
   auto without_carol = with_validity(*words, parse_array(int8(), "[1, 1, null, 1, 1]").value()->validity);
@@ -133,7 +133,7 @@ TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   EXPECT_TRUE(with_length(7).starts_with("Parser error: Unable to get root as footer: "));
 }
 
-// Each struct has the one below it twice, which makes 65,536 fields of less than a kilobyte.
+// Each struct refers twice to the one below it, so less than a kilobyte stands for 65,536 fields.
 TEST(Ipc, FieldsAreNotShared) {
   flatbuffers::FlatBufferBuilder to;
   std::vector<flatbuffers::Offset<ipc::Field>> below;
@@ -152,7 +152,7 @@ TEST(Ipc, FieldsAreNotShared) {
   EXPECT_FALSE(read_ipc_file(Buffer::copy_of(file)));
 }
 
-// Names are stored with a table, which could not be opened any more with one of these.
+// Names are stored with a table, which could not be opened again with an invalid one.
 TEST(Ipc, SchemasHoldNothingButUtf8) {
   for (const auto& bad :
        {schema({field("a\xff", int8())}), schema({field("a", int8())}, {{"key", "\xff"}}),
@@ -186,13 +186,13 @@ TEST(Ipc, DamageNeverDoesHarm) {
     for (int round = 0; round < 1500; ++round) {
       std::string bytes = good;
       for (unsigned i = 0; i <= random() % 4; ++i) {
-        // Half of the damage where it hurts: in the footer and the messages' heads.
+        // Half of the damage goes into the footer and the message headers.
         size_t at = random() % 2 ? random() % bytes.size() : bytes.size() - 1 - random() % 3000;
         bytes[at] = random() % 3 ? static_cast<char>(random()) : static_cast<char>(bytes[at] ^ 1 << random() % 8);
       }
       check(bytes);
     }
-    // Numbers and places that are wrong as a whole.
+    // Numbers and offsets that are wrong as a whole.
     for (size_t at = 0; !zstd && at + 8 <= good.size(); at += 4) {
       std::string bytes = good;
       std::memset(bytes.data() + at, 0xFF, 8);

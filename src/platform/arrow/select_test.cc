@@ -116,7 +116,7 @@ TEST(Select, DictionariesAreMergedByValue) {
   EXPECT_TRUE(overflow.error().is(kKeyOverflow));
 }
 
-// Rows of several files come in the order of a search, so large dictionaries take turns.
+// Search results mix rows of several files, so large dictionaries alternate.
 TEST(Select, DictionariesMayTakeTurns) {
   std::vector<ArrayPtr> columns, plain;
   for (int first : {0, 50, 120}) {
@@ -148,7 +148,7 @@ TEST(Select, DictionariesKeepTheSignOfZero) {
   }
 }
 
-// Other programs put the values of a column anywhere.
+// Other programs may not align the values of a column.
 TEST(Select, ValuesMayLieAnywhere) {
   for (int width : {16, 32}) {
     std::string bytes = "x";

@@ -124,7 +124,7 @@ uint32_t position(Row row) { return static_cast<uint32_t>(row); }
 // Parallel sample sort: splitters distribute the rows to buckets, which are sorted in parallel. The result is in one of
 // the two arrays.
 template <class Less>
-Result<std::span<Row>> sort_on_all_cores(std::span<Row> rows, MutableBuffer& other, const Less& less) {
+Result<std::span<Row>> sample_sort(std::span<Row> rows, MutableBuffer& other, const Less& less) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 256), parts = buckets;
   if (rows.size() < 2 * kGrain || compute_width() == 1) {
     std::sort(rows.begin(), rows.end(), less);
@@ -180,7 +180,7 @@ struct [[gnu::packed]] Numbered {
 // Radix sort by one byte at a time, from the lowest. Skips bytes that are equal in all rows. The result is in one of
 // the two arrays.
 template <class Number>
-std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, std::span<Numbered<Number>> other) {
+std::span<Numbered<Number>> radix_sort(std::span<Numbered<Number>> rows, std::span<Numbered<Number>> other) {
   Number differing = 0;
   for (auto row : rows) differing |= row.number ^ rows[0].number;
   for (size_t shift = 0; shift < 8 * sizeof(Number) && differing >> shift; shift += 8) {
@@ -197,7 +197,7 @@ std::span<Numbered<Number>> sorted_by_bytes(std::span<Numbered<Number>> rows, st
 
 // Parallel sort of many rows by exact normalized keys. Splitters distribute the rows to buckets, which are radix-sorted
 // in parallel; nulls have a bucket of their own.
-Result<Buffer> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
+Result<Buffer> sort_by_number(Prefixes numbers, const Bitmap& valid, size_t rows, SortKey key) {
   const size_t buckets = std::min<size_t>(4 * compute_width(), 250), parts = buckets;
   auto number = [&](size_t i) { return key.descending ? ~numbers[i] : numbers[i]; };
   auto is_null = [&](size_t i) { return valid.present() && !valid[i]; };
@@ -257,7 +257,7 @@ Result<Buffer> sorted_by_number(Prefixes numbers, const Bitmap& valid, size_t ro
       for (size_t b = begin; b < end; ++b) {
         std::span<Row> bucket(dealt.as<Row>() + starts[b], starts[b + 1] - starts[b]);
         MutableBuffer other(bucket.size_bytes());
-        if (b != null_bucket) bucket = sorted_by_bytes(bucket, std::span(other.as<Row>(), bucket.size()));
+        if (b != null_bucket) bucket = radix_sort(bucket, std::span(other.as<Row>(), bucket.size()));
         std::ranges::transform(bucket, result.as<uint32_t>() + starts[b], [](Row row) { return row.position; });
       }
       return {};
@@ -274,7 +274,7 @@ Result<Buffer> sorted(std::span<Row> rows, std::optional<size_t> limit, const Le
     rows = rows.first(*limit);
   }
   MutableBuffer other;
-  rows = TRY(sort_on_all_cores(rows, other, less));
+  rows = TRY(sample_sort(rows, other, less));
   MutableBuffer result(rows.size() * sizeof(uint32_t));
   std::ranges::transform(rows, result.as<uint32_t>(), position);
   return std::move(result).freeze();
@@ -314,7 +314,7 @@ Result<Buffer> sort_rows(const RecordBatch& batch, std::span<const SortKey> keys
   Prefixes values = TRY(prefixes(column));
   Bitmap valid = logical_validity(column);
   if (values.exact && keys.size() == 1 && !limit && batch.num_rows >= 2 * kGrain)
-    return sorted_by_number(std::move(values), valid, batch.num_rows, first);
+    return sort_by_number(std::move(values), valid, batch.num_rows, first);
   MutableBuffer unsorted(batch.num_rows * sizeof(Row));
   std::span<Row> rows(unsorted.as<Row>(), batch.num_rows);
   TRY(parallel_for(rows.size(), kGrain, [&](size_t begin, size_t end) -> Result<> {

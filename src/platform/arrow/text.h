@@ -16,7 +16,7 @@ Result<RecordBatch> parse_batch(const ArrowSchemaPtr& schema, std::string_view j
 std::string to_json(const Array& array);
 std::string to_json(const RecordBatch& batch);
 
-// One value as SQL and people write it: 1, 2.5, hello, 2024-01-31. What a cast to text gives. "null" for a null.
+// One value as text: 1, 2.5, hello, 2024-01-31. The same as a cast to text. "null" for a null.
 std::string value_text(const Array& array, size_t row);
 
 }  // namespace tamber::platform

@@ -86,7 +86,7 @@ class DataType {
   // Deep, with names, nullability and metadata of nested fields.
   bool operator==(const DataType& other) const;
 
-  // "Int32", "Timestamp(Microsecond, Some("UTC"))", "List(Field { … })": stands in error texts.
+  // "Int32", "Timestamp(Microsecond, Some("UTC"))", "List(Field { … })": appears in errors.
   std::string display() const;
 };
 

@@ -33,9 +33,10 @@ class Batches final : public PlanNode {
   std::shared_ptr<const std::vector<RecordBatch>> batches_;
 };
 
-class CutAnew final : public BatchStream {
+class RebatchStream final : public BatchStream {
  public:
-  CutAnew(BatchStreamPtr rows, size_t batch_size) : rows_(std::move(rows)), reader_(*rows_), batch_size_(batch_size) {}
+  RebatchStream(BatchStreamPtr rows, size_t batch_size)
+      : rows_(std::move(rows)), reader_(*rows_), batch_size_(batch_size) {}
   const ArrowSchemaPtr& schema() const override { return rows_->schema(); }
   Result<std::optional<RecordBatch>> next() override {
     RecordBatch batch = TRY(reader_.read(batch_size_));
@@ -74,7 +75,7 @@ Result<RecordBatch> RowReader::read(size_t count) {
 Result<bool> RowReader::at_end() { return rest_.num_rows == 0 && !TRY(rows_.next()); }
 
 BatchStreamPtr cut_anew(BatchStreamPtr rows, size_t batch_size) {
-  return std::make_unique<CutAnew>(std::move(rows), batch_size);
+  return std::make_unique<RebatchStream>(std::move(rows), batch_size);
 }
 
 }  // namespace tamber::platform

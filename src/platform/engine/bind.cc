@@ -4,7 +4,7 @@
 
 #include "platform/arrow/calendar.h"
 #include "platform/base/unicode.h"
-#include "platform/engine/chain.h"
+#include "platform/engine/and_or.h"
 #include "platform/engine/function.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
@@ -192,7 +192,7 @@ ArrayPtr exact(const ArrayPtr& value, const TypePtr& type) {
 // Converts a date or time literal to the coarser type that it is compared with, rounded so that the result is the same
 // for every row; null if that is not possible.
 ArrayPtr rounded(const ArrayPtr& value, Operator op, const TypePtr& type) {
-  int64_t from = steps_per_day(*value->type), to = steps_per_day(*type);
+  int64_t from = ticks_per_day(*value->type), to = ticks_per_day(*type);
   if (!from || !to || from <= to || !common_type(value->type, type) || value->is_null(0) || op == Operator::Equal ||
       op == Operator::NotEqual)
     return nullptr;
@@ -281,8 +281,8 @@ class Binder {
     auto node = std::make_shared<const Computed>(std::move(source), std::move(type), nullable, std::move(args),
                                                  dictionaries, std::move(run));
     if (!is_constant) return node;
-    constexpr size_t kMostText = 1 << 20;  // since it stays as long as the expression
-    TextLimit limit(kMostText);
+    constexpr size_t kMaxText = 1 << 20;  // since it stays as long as the expression
+    TextLimit limit(kMaxText);
     auto value = node->evaluate(RecordBatch{schema({}), 1, {}});
     auto array = value ? value->expand(1) : std::unexpected(value.error());
     return array ? constant(*array) : node;
@@ -321,7 +321,7 @@ class Binder {
     TypePtr common = first;
     bool moments = true;
     for (const auto& arg : args) {
-      moments &= steps_per_day(*plain_type(arg->type())) != 0;
+      moments &= ticks_per_day(*plain_type(arg->type())) != 0;
       auto next = common_type(common, arg->type());
       if (!next)
         return fail(kPlanError, fmt::format("{} cannot compare {} with {}", what, common->display(),
@@ -461,7 +461,7 @@ class Binder {
       LikePattern known(pattern.literal->text(0), e->escape, e->ignore_case);
       if (auto text = known.exact())
         return bind(binary(e->negated ? Operator::NotEqual : Operator::Equal, args[0]->source(), literal(*text)));
-      part = known.part();
+      part = known.substring();
     }
     auto run = strict(part ? text_search(*part) : TRY(text_condition(pattern, prepare)), boolean());
     bool nullable = any_nullable(args);
@@ -545,7 +545,7 @@ class Binder {
     auto source = std::ranges::equal(sources, e->args) ? e
                   : is_and                             ? all_of(std::move(sources))
                                                        : any_of(std::move(sources));
-    return std::make_shared<const Chain>(std::move(source), std::move(operands), schema_);
+    return std::make_shared<const AndOrExpression>(std::move(source), std::move(operands), schema_);
   }
 
   // x = 1 OR x = 2 becomes x IN (1, 2), and x <> 1 AND x <> 2 its inverse: one lookup instead of a pass for each.

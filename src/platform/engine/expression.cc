@@ -22,7 +22,7 @@ std::string_view sign(Operator op) {
 }
 
 // Operator precedence. An operand with a lower one needs brackets.
-int strength(const Expression& e) {
+int precedence(const Expression& e) {
   switch (e.kind) {
     case Kind::Or: return 1;
     case Kind::And: return 2;
@@ -91,7 +91,7 @@ void collect_columns(const Expression& e, std::vector<std::string_view>& path, s
 std::string Expression::display() const {
   auto shown = [&](size_t i) {
     // Operators are left-associative, so an equal one needs brackets on the right.
-    bool brackets = strength(*args[i]) < strength(*this) + (i > 0 && kind == Kind::Binary ? 1 : 0);
+    bool brackets = precedence(*args[i]) < precedence(*this) + (i > 0 && kind == Kind::Binary ? 1 : 0);
     return brackets ? "(" + args[i]->display() + ")" : args[i]->display();
   };
   auto list = [&](size_t from, std::string_view separator) {

@@ -23,8 +23,8 @@ enum class Operator {
   GreaterOrEqual,
 };
 
-// One node of an expression: immutable and shared. AND and OR hold any number of operands, so that a condition of a
-// hundred thousand terms is one node and nothing, destructors included, recurses over its length.
+// One node of an expression: immutable and shared. AND and OR hold any number of operands: a condition of a hundred
+// thousand terms is one node, so that no recursion, destructors included, grows with its length.
 struct Expression {
   enum class Kind {
     Column,   // name

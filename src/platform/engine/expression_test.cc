@@ -98,7 +98,7 @@ TEST(Expression, ListsColumnsAsPaths) {
   EXPECT_EQ(referenced_columns(*all), (std::vector<ColumnPath>{{"a.c"}, {"b"}, {"d"}, {"s", "inner", "x"}}));
 }
 
-// What an operand of AND or OR cannot change, it does not see, however few rows there are.
+// Short-circuit evaluation: operands never see rows that are decided, however few rows there are.
 TEST(Expression, DecidedRowsCannotFail) {
   auto schema = platform::schema({field("a", int32()), field("s", utf8())});
   auto batch = *parse_batch(schema, R"([{"a":0,"s":"x"},{"a":2,"s":"4"},{"a":null,"s":"6"},{"a":3,"s":"8"}])");
@@ -129,7 +129,7 @@ TEST(Expression, DictionariesAreReadByEntry) {
   EXPECT_EQ(to_json(*(*bind_expression(test, *schema))->evaluate(batch)->array), "[false,false,false,true,false]");
 }
 
-// A column without a type has nothing to look at.
+// A column of type Null has no text to search.
 TEST(Expression, SearchesNoTextInNulls) {
   auto schema = platform::schema({field("n", null_type())});
   for (auto pattern : {"%a%", "a_"}) {
@@ -139,7 +139,7 @@ TEST(Expression, SearchesNoTextInNulls) {
   }
 }
 
-// The millennium of this moment began before the first one that can be told in nanoseconds.
+// The first day of this timestamp's millennium is out of range for nanoseconds.
 TEST(Expression, RefusesMomentsThatAreTooEarly) {
   auto moment = make_fixed(timestamp(TimeUnit::Nanosecond), std::vector{int64_t(946'598'400'000'000'000)});
   auto schema = platform::schema({field("t", moment->type)});
@@ -149,7 +149,7 @@ TEST(Expression, RefusesMomentsThatAreTooEarly) {
   }
 }
 
-// Look-ups and searches over whole columns say what comparing row by row says.
+// Hash lookups and column searches give the same result as comparing row by row.
 TEST(Expression, FindsValuesAsComparingDoes) {
   std::mt19937 random(7);
   auto column_of = [&](const TypePtr& type, size_t rows, int64_t range) {
@@ -200,7 +200,7 @@ TEST(TextLimit, BatchesAreHalvedUntilTheirTextFits) {
     EXPECT_TRUE(all_at_once.error().is(kTooMuchText));
   }
   EXPECT_EQ(select(*is_long, batch)->count(), 1001u);
-  // Of a dictionary, one long text may be that of many rows.
+  // Many rows may use one long entry of a dictionary.
   batch.columns[0] = cast(batch.columns[0], dictionary(int8(), utf8())).value();
   batch.schema = schema({field("s", batch.columns[0]->type)});
   auto upper = call("upper", {longer});

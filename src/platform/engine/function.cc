@@ -11,7 +11,8 @@ namespace tamber::platform {
 Result<Function> choose_function(std::string_view name, std::span<const Argument> arguments) {
   static const auto* functions = [] {
     auto* all = new std::unordered_map<std::string_view, const FunctionEntry*>;
-    for (auto table : {text_functions(), number_functions(), moment_functions(), list_functions(), choice_functions()})
+    for (auto table :
+         {text_functions(), number_functions(), datetime_functions(), list_functions(), conditional_functions()})
       for (const FunctionEntry& entry : table) all->emplace(entry.name, &entry);
     return all;
   }();

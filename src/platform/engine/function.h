@@ -36,11 +36,11 @@ Result<Function> choose_function(std::string_view name, std::span<const Argument
 
 std::span<const FunctionEntry> text_functions();
 std::span<const FunctionEntry> number_functions();
-std::span<const FunctionEntry> moment_functions();
+std::span<const FunctionEntry> datetime_functions();
 std::span<const FunctionEntry> list_functions();
-std::span<const FunctionEntry> choice_functions();
+std::span<const FunctionEntry> conditional_functions();
 
-// -- For those who write functions ---------------------------------------------------------------------------------
+// -- Helpers for implementing functions ----------------------------------------------------------------------------
 
 Result<> check_count(std::string_view name, std::span<const Argument> arguments, size_t least, size_t most);
 std::unexpected<Error> unfit_argument(std::string_view name, const Argument& argument);

@@ -36,7 +36,7 @@ std::optional<std::string> LikePattern::exact() const {
   return segments_[0][0].text;
 }
 
-std::optional<std::string> LikePattern::part() const {
+std::optional<std::string> LikePattern::substring() const {
   bool surrounded = segments_.size() == 3 && segments_[0].empty() && segments_[2].empty();
   if (!surrounded || ignore_case_ || segments_[1].size() != 1 || segments_[1][0].free > 0) return {};
   return segments_[1][0].text;

@@ -18,7 +18,7 @@ class LikePattern {
   // The text, if the pattern has no wildcards.
   std::optional<std::string> exact() const;
   // The text, if the pattern only searches for a substring ("%text%").
-  std::optional<std::string> part() const;
+  std::optional<std::string> substring() const;
 
  private:
   // The pattern between two "%": literal texts, each followed by "_" as often as `free` says.

@@ -42,7 +42,7 @@ class LimitNode final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return input_->schema(); }
   std::span<const PlanNodePtr> inputs() const override { return {&input_, 1}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    // Without a row to fetch there is nothing to start.
+    // With LIMIT 0 there is nothing to start.
     if (fetch_ == 0) return stream_of(schema(), {});
     return std::make_unique<LimitStream>(TRY(input_->execute(context)), skip_, fetch_.value_or(UINT64_MAX));
   }

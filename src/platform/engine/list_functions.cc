@@ -9,7 +9,7 @@
 namespace tamber::platform {
 namespace {
 
-// Where the items of each row lie in the list's one child.
+// The range of each row's items in the list's child.
 class ListRows {
  public:
   explicit ListRows(const Datum& datum) : array_(*datum.array), step_(datum.repeated ? 0 : 1) {}
@@ -151,7 +151,7 @@ Result<Function> choose_has(std::string_view name, std::span<const Argument> arg
 }
 
 // Converts vectors of float32 to float16, rounded to nearest.
-Result<Function> choose_halves(std::string_view name, std::span<const Argument> arguments) {
+Result<Function> choose_cast_to_float16(std::string_view name, std::span<const Argument> arguments) {
   TRY(check_count(name, arguments, 1, 1));
   const TypePtr& type = arguments[0].type;
   if (type->id != TypeId::List && type->id != TypeId::FixedSizeList)
@@ -193,7 +193,7 @@ constexpr FunctionEntry kFunctions[] = {
     {"array_has", choose_has<Quantity::One>},
     {"array_has_any", choose_has<Quantity::Any>},
     {"array_has_all", choose_has<Quantity::All>},
-    {"_cast_list_f16", choose_halves},
+    {"_cast_list_f16", choose_cast_to_float16},
     {"named_struct", choose_struct},
 };
 

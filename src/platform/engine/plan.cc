@@ -8,33 +8,33 @@
 namespace tamber::platform {
 namespace {
 
-// Limit of the results that wait for the consumer. There may be many small ones: if the thread with the next batch loses
-// its core for a while, the others need work meanwhile. Their bytes are limited by kReadAheadLimit.
+// Limit of the results that wait for the consumer; kReadAheadLimit limits their bytes. There may be many small ones: if
+// the thread with the next batch loses its core for a while, the others need work meanwhile.
 constexpr size_t kBatchesAhead = 256;
 
 // Process-wide limit of helper threads. When many streams are read at once, their consumers alone keep the cores busy.
 // Helpers that mostly wait for a network have a limit of their own, so that they take no core's place.
-struct Helping {
+struct HelperLimit {
   std::atomic<size_t> count = 0;
   const size_t most;
 };
-Helping& helping_for(size_t at_once) {
+HelperLimit& helper_limit_for(size_t at_once) {
   // Lazy, since compute_width() reads the environment at the first call.
-  static Helping computing{.most = compute_width()}, waiting{.most = 128};
+  static HelperLimit computing{.most = compute_width()}, waiting{.most = 128};
   return at_once > compute_width() ? waiting : computing;
 }
 using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
 
 // The consumer and its helpers pull tasks themselves: waking a thread for each would take longer than many tasks do.
-class AheadStream final : public BatchStream {
+class ParallelStream final : public BatchStream {
  public:
-  AheadStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
+  ParallelStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)
       : schema_(std::move(schema)),
         tasks_(std::move(tasks)),
         slots_(kBatchesAhead),
-        helping_(helping_for(tasks_->at_once())),
+        helper_limit_(helper_limit_for(tasks_->at_once())),
         helpers_(std::clamp<size_t>(tasks_->at_once(), 1, kBatchesAhead) - 1) {}
-  ~AheadStream() override {
+  ~ParallelStream() override {
     ended_ = true;
     dropped_.request_stop();
     // A helper may be starting another one right now. Wait for that, so that the destructor of `helpers_` joins it.
@@ -119,9 +119,9 @@ class AheadStream final : public BatchStream {
     if (!may_begin()) return;
     auto idle = std::ranges::find_if(helpers_, [](const Helper& helper) { return !helper.running; });
     if (idle == helpers_.end()) return;
-    size_t others = helping_.count++;
-    Permit permit(&helping_.count);
-    if (others >= helping_.most) return;
+    size_t others = helper_limit_.count++;
+    Permit permit(&helper_limit_.count);
+    if (others >= helper_limit_.most) return;
     idle->running = true;
     auto begun = catching([&]() -> Result<> {
       idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
@@ -146,7 +146,7 @@ class AheadStream final : public BatchStream {
   std::atomic<size_t> bytes_ = 0;              // of results that wait for the consumer
   const size_t bytes_ahead_ = kReadAheadLimit.bytes();
   std::atomic<bool> ended_ = false;  // no more tasks are started
-  Helping& helping_;
+  HelperLimit& helper_limit_;
   // One cancellation scope for all threads of this stream, since one helper may wait for what another one opened.
   std::stop_source dropped_;
   const Stop stop_{dropped_.get_token(), Stop::current().deadline};
@@ -227,7 +227,7 @@ std::string describe_plan(const PlanNode& plan) {
 }
 
 BatchStreamPtr run_ahead(ArrowSchemaPtr schema, BatchTasksPtr tasks) {
-  return std::make_unique<AheadStream>(std::move(schema), std::move(tasks));
+  return std::make_unique<ParallelStream>(std::move(schema), std::move(tasks));
 }
 
 Result<BatchStreamPtr> MapNode::execute(const TaskContext& context) const {

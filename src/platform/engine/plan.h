@@ -19,7 +19,7 @@ struct TaskContext {
   size_t batch_size = 8192;                 // preferred number of rows in a batch
   std::shared_ptr<MemoryPool> memory = {};  // for rows that operators collect; beyond it they spill. Null: no limit
   std::string spill_directory = {};         // empty: the system's temporary directory
-  std::shared_ptr<Counters> counters = {};  // null: nobody counts
+  std::shared_ptr<Counters> counters = {};  // null: no metrics
 };
 
 // Metrics of one execution ("iops", "bytes_read", …): named sums. Thread-safe.

@@ -96,7 +96,6 @@ TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
   }
 }
 
-// Over a network there are more helpers than cores, and none is waited for when the stream goes.
 TEST(RunAhead, StopsWhenItsTimeIsUp) {
   UnderStop under(Stop::within(std::chrono::milliseconds(20)));
   auto stream = run_ahead(columns(), std::make_unique<Pieces>(INT32_MAX, [](int i) { return batch_of(i); }));
@@ -106,6 +105,7 @@ TEST(RunAhead, StopsWhenItsTimeIsUp) {
   EXPECT_TRUE(batch.error().is(kTimedOut));
 }
 
+// Tasks that wait for a network may need more threads than there are cores. Destroying the stream cancels them.
 TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
   class Slow final : public BatchTasks {
    public:

@@ -24,7 +24,7 @@ re2::RE2::Options quiet() {
 struct Regex::Programs {
   explicit Programs(std::string text) : text(std::move(text)) {}
 
-  const re2::RE2& mine() {
+  const re2::RE2& for_this_thread() {
     static std::atomic<size_t> threads = 0;
     thread_local const size_t place = threads++ % std::size(slots);
     Slot& slot = slots[place];
@@ -47,17 +47,17 @@ Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
   Regex result;
   result.programs_ =
       std::make_shared<Programs>(flags.empty() ? std::string(pattern) : fmt::format("(?{}){}", flags, pattern));
-  if (const auto& program = result.programs_->mine(); !program.ok())
+  if (const auto& program = result.programs_->for_this_thread(); !program.ok())
     return fail(kPlanError, fmt::format("'{}' is no regular expression: {}", pattern, program.error()));
   return result;
 }
 
 bool Regex::matches(std::string_view text) const {
-  return programs_->mine().Match(text, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
+  return programs_->for_this_thread().Match(text, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
 }
 
 bool Regex::match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const {
-  const auto& program = programs_->mine();
+  const auto& program = programs_->for_this_thread();
   int count = program.NumberOfCapturingGroups();
   std::vector<re2::StringPiece> found(count + 1);
   groups.clear();
@@ -69,7 +69,7 @@ bool Regex::match(std::string_view text, std::vector<std::optional<std::string_v
 }
 
 Result<> Regex::replace(std::string_view text, std::string_view replacement, bool all, std::string& out) const {
-  const auto& program = programs_->mine();
+  const auto& program = programs_->for_this_thread();
   std::vector<re2::StringPiece> found(re2::RE2::MaxSubmatch(replacement) + 1);
   StopPoll stop;
   size_t done = 0;
@@ -99,7 +99,7 @@ Result<> Regex::replace(std::string_view text, std::string_view replacement, boo
 
 Result<> Regex::check_replacement(std::string_view replacement) const {
   std::string error;
-  if (!programs_->mine().CheckRewriteString(replacement, &error))
+  if (!programs_->for_this_thread().CheckRewriteString(replacement, &error))
     return fail(kPlanError, fmt::format("'{}' cannot replace a match: {}", replacement, error));
   return {};
 }

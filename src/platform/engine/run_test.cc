@@ -10,7 +10,7 @@
 namespace tamber::platform {
 namespace {
 
-// In a process of its own, since what is logged is settled once. Such tests run before all others.
+// Needs a process of its own, since log levels are read only once. Death tests run before all others.
 TEST(RunPlanDeathTest, TellsTheLogWhatWasDone) {
   auto run = [] {
     ScopedEnvironment rules("TAMBER_LOG", "tamber::query=debug");

@@ -12,7 +12,7 @@ namespace tamber::platform {
 namespace {
 
 // Each run on disk needs an open file and a batch in memory, so number and size are limited.
-constexpr size_t kMostRuns = 32;
+constexpr size_t kMaxRuns = 32;
 constexpr size_t kBatchBytes = 1 << 20;
 
 // So that 32-bit offsets can address the text of a run.
@@ -171,7 +171,7 @@ class SortStream final : public BatchStream {
       // A single batch above the memory limit is sorted nevertheless, on its own.
       bool full = !reserved_.grow(size) || bytes + size > kRunBytes || rows + batch->num_rows > UINT32_MAX;
       if (full && !held.empty()) {
-        if (runs.size() >= kMostRuns && context_.memory) {
+        if (runs.size() >= kMaxRuns && context_.memory) {
           MergeStream merged(schema_, std::exchange(runs, {}), keys_);
           runs.push_back(TRY(spill(merged)));
         }

@@ -5,10 +5,10 @@
 namespace tamber::platform {
 namespace {
 
-constexpr size_t kMostOfValue = 1 << 30;
+constexpr size_t kMaxValueBytes = 1 << 30;
 
 // For a batch. Each core may work on one.
-constexpr size_t kMostOfBatch = 64 << 20;
+constexpr size_t kMaxBatchBytes = 64 << 20;
 
 thread_local TextLimit* innermost = nullptr;
 
@@ -20,7 +20,7 @@ TextLimit::TextLimit(size_t bytes) : left_(bytes), outer_(std::exchange(innermos
 TextLimit::~TextLimit() { innermost = outer_; }
 
 Result<> count_text(size_t bytes) {
-  if (bytes > kMostOfValue) return too_long();
+  if (bytes > kMaxValueBytes) return too_long();
   if (!innermost) return {};
   if (bytes > innermost->left_) return fail(kTooMuchText, "");
   innermost->left_ -= bytes;
@@ -28,26 +28,26 @@ Result<> count_text(size_t bytes) {
 }
 
 Result<> append_text(std::string& value, std::string_view more) {
-  if (more.size() > kMostOfValue - value.size()) return too_long();
+  if (more.size() > kMaxValueBytes - value.size()) return too_long();
   value += more;
   return {};
 }
 
-Result<> in_parts(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work) {
+Result<> with_text_limit(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work) {
   if (batch.num_rows <= 1) return work(batch);
   {
-    TextLimit limit(kMostOfBatch);
+    TextLimit limit(kMaxBatchBytes);
     auto done = work(batch);
     if (done || !done.error().is(kTooMuchText)) return done;
   }
   size_t half = batch.num_rows / 2;
-  TRY(in_parts(batch.slice(0, half), work));
-  return in_parts(batch.slice(half, batch.num_rows - half), work);
+  TRY(with_text_limit(batch.slice(0, half), work));
+  return with_text_limit(batch.slice(half, batch.num_rows - half), work);
 }
 
 Result<ArrayPtr> compute(const BoundExpression& expression, const RecordBatch& batch) {
   std::vector<ArrayPtr> parts;
-  TRY(in_parts(batch, [&](const RecordBatch& part) -> Result<> {
+  TRY(with_text_limit(batch, [&](const RecordBatch& part) -> Result<> {
     parts.push_back(TRY(TRY(expression.evaluate(part)).expand(part.num_rows)));
     return {};
   }));

@@ -30,7 +30,7 @@ Result<> append_text(std::string& value, std::string_view more);
 
 // Calls work(batch) with the text limit for batches. If functions produce more, the batch is split in halves, down to
 // single rows, which have only the limit for values.
-Result<> in_parts(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work);
+Result<> with_text_limit(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work);
 
 // Evaluates an expression for a batch, in parts if the text limit requires it.
 Result<ArrayPtr> compute(const BoundExpression& expression, const RecordBatch& batch);

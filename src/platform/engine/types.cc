@@ -42,11 +42,11 @@ TypePtr common_number(const TypePtr& left, const TypePtr& right) {
   }
   if (is_floating(left->id) || is_floating(right->id)) {
     // A float32 holds integers of up to 24 bits exactly.
-    auto fits_single = [](const TypePtr& type) {
+    auto fits_float32 = [](const TypePtr& type) {
       return type->id == TypeId::Float16 || type->id == TypeId::Float32 ||
              (is_integer(type->id) && *byte_width(*type) <= 2);
     };
-    return fits_single(left) && fits_single(right) ? float32() : float64();
+    return fits_float32(left) && fits_float32(right) ? float32() : float64();
   }
   if (left->id == TypeId::Decimal256 || right->id == TypeId::Decimal256) return nullptr;
   auto whole = [](const TypePtr& type) {
@@ -122,10 +122,10 @@ class TypeReader {
 
   TypePtr read() {
     // Limits for untrusted type names: nesting, and the size of a single row.
-    if (++depth_ > kMostNested) return nullptr;
+    if (++depth_ > kMaxNesting) return nullptr;
     auto type = read_nested();
     --depth_;
-    return type && slots(*type) <= kMostSlots ? type : nullptr;
+    return type && slots(*type) <= kMaxSlots ? type : nullptr;
   }
 
   // Values that one row takes at least.
@@ -185,8 +185,8 @@ class TypeReader {
     return timestamp(*time_unit, std::string(zone.substr(1, zone.size() - 2)));
   }
 
-  static constexpr int kMostNested = 100;
-  static constexpr int64_t kMostSlots = 1 << 20;
+  static constexpr int kMaxNesting = 100;
+  static constexpr int64_t kMaxSlots = 1 << 20;
 
   std::string_view rest_;
   int depth_ = 0;

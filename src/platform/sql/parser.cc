@@ -60,7 +60,7 @@ class Parser {
   }
 
  private:
-  enum Strength {
+  enum Precedence {
     kOr = 5,
     kAnd = 10,
     kNot = 15,
@@ -117,21 +117,21 @@ class Parser {
   }
 
   Result<Node> expression(int least = 0) {
-    if (nested_ == kMostNested) return error("recursion limit exceeded");
+    if (nested_ == kMaxNesting) return error("recursion limit exceeded");
     ++nested_;
     Node left = TRY(prefix());
-    for (int strength; (strength = infix_strength()) > least;) {
-      left = TRY(infix(std::move(left), strength));
-      if (left.depth > kMostDeep) return error("recursion limit exceeded");
+    for (int precedence; (precedence = infix_precedence()) > least;) {
+      left = TRY(infix(std::move(left), precedence));
+      if (left.depth > kMaxDepth) return error("recursion limit exceeded");
     }
     --nested_;
     return left;
   }
 
   // Precedence of the next operator; 0 if there is none.
-  int infix_strength(size_t ahead = 0) const {
+  int infix_precedence(size_t ahead = 0) const {
     const Token& token = peek(ahead);
-    if (token.kind == Token::Kind::Sign) return token.strength;
+    if (token.kind == Token::Kind::Sign) return token.precedence;
     if (token.kind != Token::Kind::Word) return 0;
     if (is_word("AND", ahead)) return kAnd;
     if (is_word("OR", ahead)) return kOr;
@@ -148,16 +148,16 @@ class Parser {
     return 0;
   }
 
-  Result<Node> infix(Node left, int strength) {
-    if (strength == kAnd || strength == kOr) {
+  Result<Node> infix(Node left, int precedence) {
+    if (precedence == kAnd || precedence == kOr) {
       ++at_;
-      Node right = TRY(expression(strength));
-      auto kind = strength == kAnd ? Node::Kind::And : Node::Kind::Or;
+      Node right = TRY(expression(precedence));
+      auto kind = precedence == kAnd ? Node::Kind::And : Node::Kind::Or;
       if (left.kind != kind) left = make(kind, "", std::move(left));
       adopt(left, std::move(right));
       return left;
     }
-    if (peek().kind == Token::Kind::Sign) return sign_infix(std::move(left), strength);
+    if (peek().kind == Token::Kind::Sign) return sign_infix(std::move(left), precedence);
     if (take_word("IS")) return is_test(std::move(left));
     if (is_word("AT") || is_word("COLLATE")) {
       std::string what = take_word("COLLATE") ? "COLLATE" : (at_ += 1, "AT TIME ZONE");
@@ -165,7 +165,7 @@ class Parser {
         TRY(expect_word("TIME"));
         TRY(expect_word("ZONE"));
       }
-      Node right = TRY(expression(strength));
+      Node right = TRY(expression(precedence));
       return Node{Node::Kind::Refused, fmt::format("{} {} {}", print(left), what, print(right))};
     }
     bool negated = take_word("NOT");
@@ -194,14 +194,14 @@ class Parser {
       TRY(expect_word("TO"));
       word = "SIMILAR TO";
     }
-    Node right = TRY(expression(strength));
-    if (strength == kLike)
+    Node right = TRY(expression(precedence));
+    if (precedence == kLike)
       return Node{Node::Kind::Refused,
                   fmt::format("{} {}{} {}", print(left), negated ? "NOT " : "", word, print(right))};
     return make(Node::Kind::Binary, word, std::move(left), std::move(right));
   }
 
-  Result<Node> sign_infix(Node left, int strength) {
+  Result<Node> sign_infix(Node left, int precedence) {
     std::string sign(peek().text);
     ++at_;
     if (sign == "::") {
@@ -211,13 +211,13 @@ class Parser {
     }
     if (sign == ".") return member(std::move(left));
     if (sign == "[") return element(std::move(left));
-    if (strength == kCompare && is_sign("(", 1) &&
+    if (precedence == kCompare && is_sign("(", 1) &&
         is_one_of(peek(), std::initializer_list<std::string_view>{"ANY", "ALL", "SOME"})) {
       size_t from = at_++;
       TRY(skip_brackets());
       return Node{Node::Kind::Refused, fmt::format("{} {} {}", print(left), sign, source(from, at_))};
     }
-    Node right = TRY(expression(strength));
+    Node right = TRY(expression(precedence));
     return make(Node::Kind::Binary, sign == "==" ? "=" : sign == "!=" ? "<>" : sign, std::move(left), std::move(right));
   }
 
@@ -368,8 +368,8 @@ class Parser {
       ++at_;
       return prefix();
     }
-    bool is_operand =
-        next.kind == Token::Kind::End || (next.kind == Token::Kind::Sign && next.text != "(") || infix_strength(1) > 0;
+    bool is_operand = next.kind == Token::Kind::End || (next.kind == Token::Kind::Sign && next.text != "(") ||
+                      infix_precedence(1) > 0;
     if (is_word("CASE") && !is_operand) return case_when();
     if (is_sign("(", 1)) {
       if (is_one_of(peek(), std::initializer_list<std::string_view>{"CAST", "TRY_CAST", "SAFE_CAST"})) return cast();

@@ -6,9 +6,9 @@
 namespace tamber::platform::sql {
 
 // Maximum nesting of brackets and operands. A chain of operators counts as one level.
-inline constexpr int kMostNested = 50;
+inline constexpr int kMaxNesting = 50;
 // Maximum depth of the syntax tree. Long chains of operators other than AND and OR reach it.
-inline constexpr int kMostDeep = 1000;
+inline constexpr int kMaxDepth = 1000;
 
 struct Parsed {
   Node tree;

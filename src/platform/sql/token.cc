@@ -11,7 +11,7 @@ namespace {
 
 struct Sign {
   std::string_view text;
-  uint8_t strength = 0;
+  uint8_t precedence = 0;
 };
 // Longer ones first, so that the longest match wins. Precedence as in Parser::infix_precedence().
 constexpr Sign kSigns[] = {
@@ -49,8 +49,8 @@ class Tokenizer {
     return fail(kSyntaxError, fmt::format("{} {}", what, position_text(text_, begin_, columns_before_)));
   }
 
-  void add(Token::Kind kind, std::string_view text, char quote = 0, uint8_t strength = 0) {
-    tokens_.push_back({kind, quote, strength, text, begin_, at_});
+  void add(Token::Kind kind, std::string_view text, char quote = 0, uint8_t precedence = 0) {
+    tokens_.push_back({kind, quote, precedence, text, begin_, at_});
   }
 
   Result<> skip_space() {
@@ -105,7 +105,7 @@ class Tokenizer {
       if (sign == std::end(kSigns))
         return error(fmt::format("Unexpected character '{}'", text_.substr(at_, next - at_)));
       at_ += sign->text.size();
-      add(Token::Kind::Sign, sign->text, 0, sign->strength);
+      add(Token::Kind::Sign, sign->text, 0, sign->precedence);
     }
     return {};
   }

@@ -24,10 +24,10 @@ struct Token {
   };
 
   Kind kind;
-  char quote = 0;         // QuotedName and String
-  uint8_t strength = 0;   // of a binary operator; 0 for other tokens
-  std::string_view text;  // without quotes, but with doubled quotes in it
-  size_t begin;           // offset in the source, quotes included
+  char quote = 0;          // QuotedName and String
+  uint8_t precedence = 0;  // of a binary operator; 0 for other tokens
+  std::string_view text;   // without quotes, but with doubled quotes in it
+  size_t begin;            // offset in the source, quotes included
   size_t end;
 };
 

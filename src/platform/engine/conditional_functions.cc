@@ -89,6 +89,6 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-std::span<const FunctionEntry> choice_functions() { return kFunctions; }
+std::span<const FunctionEntry> conditional_functions() { return kFunctions; }
 
 }  // namespace tamber::platform

@@ -1,4 +1,4 @@
-#include "platform/engine/chain.h"
+#include "platform/engine/and_or.h"
 
 #include "platform/engine/text_limit.h"
 
@@ -19,35 +19,36 @@ uint64_t valid_word(const Array& answers, size_t i) {
 
 }  // namespace
 
-Chain::Effort Chain::effort_of(const Expression& e) {
+AndOrExpression::Cost AndOrExpression::cost_of(const Expression& e) {
   using Kind = Expression::Kind;
-  Effort effort = Effort::Vectorized;
-  if (e.kind == Kind::Like) effort = Effort::Search;
+  Cost cost = Cost::Vectorized;
+  if (e.kind == Kind::Like) cost = Cost::Search;
   if ((e.kind == Kind::Binary && e.op < Operator::Equal) || e.kind == Kind::Negate || e.kind == Kind::Cast ||
       (e.kind == Kind::Call && e.name != "get_field"))
-    return Effort::MayFail;
-  for (const auto& arg : e.args) effort = std::max(effort, effort_of(*arg));
-  return effort;
+    return Cost::MayFail;
+  for (const auto& arg : e.args) cost = std::max(cost, cost_of(*arg));
+  return cost;
 }
 
-Chain::Chain(ExpressionPtr source, std::vector<BoundExpressionPtr> operands, const ArrowSchema& schema)
+AndOrExpression::AndOrExpression(ExpressionPtr source, std::vector<BoundExpressionPtr> operands,
+                                 const ArrowSchema& schema)
     : BoundExpression(source, boolean(), std::ranges::any_of(operands, [](const auto& o) { return o->nullable(); })),
       is_and_(source->kind == Expression::Kind::And) {
   for (auto& condition : operands) {
-    Operand operand{condition, effort_of(*condition->source()), {}};
-    if (operand.effort != Effort::Vectorized) {
+    Operand operand{condition, cost_of(*condition->source()), {}};
+    if (operand.cost != Cost::Vectorized) {
       find_columns(*condition->source(), schema, operand.columns);
       std::ranges::sort(operand.columns);
       operand.columns.erase(std::ranges::unique(operand.columns).begin(), operand.columns.end());
     }
     operands_.push_back(std::move(operand));
   }
-  std::ranges::stable_sort(operands_, {}, &Operand::effort);
+  std::ranges::stable_sort(operands_, {}, &Operand::cost);
 }
 
-Result<Bitmap> Chain::select(const RecordBatch& batch) const {
+Result<Bitmap> AndOrExpression::select(const RecordBatch& batch) const {
   std::vector<ArrayPtr> answers;
-  TRY(in_parts(batch, [&](const RecordBatch& part) -> Result<> {
+  TRY(with_text_limit(batch, [&](const RecordBatch& part) -> Result<> {
     answers.push_back(TRY(TRY(run(part, true)).expand(part.num_rows)));
     return {};
   }));
@@ -55,28 +56,29 @@ Result<Bitmap> Chain::select(const RecordBatch& batch) const {
 }
 
 // Undecided rows: for AND those that are not false yet, for OR those that are not true yet.
-Bitmap Chain::open_rows(const Array& answers, bool only_true) const {
-  BitmapBuilder open(answers.length);
+Bitmap AndOrExpression::undecided_rows(const Array& answers, bool only_true) const {
+  BitmapBuilder undecided(answers.length);
   for (size_t i = 0; i < answers.length; i += 64) {
     uint64_t bits = answers.bits.word(i), valid = valid_word(answers, i);
     uint64_t word = !is_and_ ? ~(bits & valid) : only_true ? bits & valid : bits | ~valid;
-    open.append_word(word, std::min<size_t>(64, answers.length - i));
+    undecided.append_word(word, std::min<size_t>(64, answers.length - i));
   }
-  return std::move(open).finish();
+  return std::move(undecided).finish();
 }
 
 // Evaluates an operand for the undecided rows only. The others get a value that doesn't change them: false for AND,
 // true for OR.
-Result<Datum> Chain::evaluate_open(const Operand& operand, const RecordBatch& batch, const Bitmap& open) const {
-  RecordBatch part{batch.schema, open.count(), std::vector<ArrayPtr>(batch.columns.size())};
-  for (size_t i : operand.columns) part.columns[i] = TRY(filter(*batch.columns[i], open));
+Result<Datum> AndOrExpression::evaluate_undecided(const Operand& operand, const RecordBatch& batch,
+                                                  const Bitmap& undecided) const {
+  RecordBatch part{batch.schema, undecided.count(), std::vector<ArrayPtr>(batch.columns.size())};
+  for (size_t i : operand.columns) part.columns[i] = TRY(filter(*batch.columns[i], undecided));
   auto answers = TRY(TRY(operand.condition->evaluate(part)).expand(part.num_rows));
   size_t words = (batch.num_rows + 63) / 64;
   std::vector<uint64_t> bits(words, is_and_ ? 0 : ~uint64_t(0)), valid(words, ~uint64_t(0));
   if (!is_and_)
-    for (size_t i = 0; i < words; ++i) bits[i] = ~open.word(i * 64);
+    for (size_t i = 0; i < words; ++i) bits[i] = ~undecided.word(i * 64);
   size_t next = 0;
-  open.for_each_set([&](size_t row) {
+  undecided.for_each_set([&](size_t row) {
     uint64_t bit = uint64_t(1) << row % 64;
     if (answers->is_null(next))
       valid[row / 64] &= ~bit;
@@ -89,16 +91,15 @@ Result<Datum> Chain::evaluate_open(const Operand& operand, const RecordBatch& ba
                             has_nulls ? Bitmap(Buffer::adopt(std::move(valid)), 0, batch.num_rows) : Bitmap())};
 }
 
-Result<Datum> Chain::run(const RecordBatch& batch, bool only_true) const {
+Result<Datum> AndOrExpression::run(const RecordBatch& batch, bool only_true) const {
   size_t rows = batch.num_rows;
   Datum answers{TRY(TRY(operands_[0].condition->evaluate(batch)).expand(rows))};
   for (const Operand& operand : std::span(operands_).subspan(1)) {
-    Bitmap open = open_rows(*answers.array, only_true);
-    size_t count = open.count();
+    Bitmap undecided = undecided_rows(*answers.array, only_true);
+    size_t count = undecided.count();
     if (count == 0) break;
-    bool narrow =
-        operand.effort == Effort::MayFail ? count < rows : operand.effort == Effort::Search && count < rows / 2;
-    auto next = TRY(narrow ? evaluate_open(operand, batch, open) : operand.condition->evaluate(batch));
+    bool narrow = operand.cost == Cost::MayFail ? count < rows : operand.cost == Cost::Search && count < rows / 2;
+    auto next = TRY(narrow ? evaluate_undecided(operand, batch, undecided) : operand.condition->evaluate(batch));
     answers = TRY(is_and_ ? logical_and(answers, next) : logical_or(answers, next));
   }
   return answers;

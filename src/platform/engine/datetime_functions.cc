@@ -60,11 +60,11 @@ std::optional<int64_t> zone_seconds(const std::optional<std::string>& zone) {
 
 // Splits timestamps into date and time of day, as in their time zone.
 struct Clock {
-  int64_t steps;  // ticks per second
-  int64_t ahead;  // UTC offset, in ticks
+  int64_t ticks;       // per second
+  int64_t utc_offset;  // in ticks
 
-  int64_t day(int64_t moment) const { return floor_divide(moment + ahead, steps * kSecondsPerDay); }
-  int64_t time(int64_t moment) const { return floor_remainder(moment + ahead, steps * kSecondsPerDay); }
+  int64_t day(int64_t moment) const { return floor_divide(moment + utc_offset, ticks * kSecondsPerDay); }
+  int64_t time(int64_t moment) const { return floor_remainder(moment + utc_offset, ticks * kSecondsPerDay); }
 };
 
 Result<TypePtr> moment_type(std::string_view name, const Argument& argument) {
@@ -79,8 +79,8 @@ Result<TypePtr> moment_type(std::string_view name, const Argument& argument) {
 }
 
 Clock clock_of(const DataType& type) {
-  int64_t steps = per_second(type.unit);
-  return {steps, *zone_seconds(type.timezone) * steps};
+  int64_t ticks = per_second(type.unit);
+  return {ticks, *zone_seconds(type.timezone) * ticks};
 }
 
 // Monday is 0.
@@ -95,9 +95,9 @@ int64_t iso_week(int64_t day) {
 int64_t read_part(Part part, const Clock& clock, int64_t moment) {
   int64_t day = clock.day(moment), time = clock.time(moment);
   CivilDate date = civil_from_days(day);
-  auto fraction = [&](int64_t steps) {
-    int64_t within = time % (60 * clock.steps);
-    return clock.steps >= steps ? within / (clock.steps / steps) : within * (steps / clock.steps);
+  auto fraction = [&](int64_t ticks) {
+    int64_t within = time % (60 * clock.ticks);
+    return clock.ticks >= ticks ? within / (clock.ticks / ticks) : within * (ticks / clock.ticks);
   };
   switch (part) {
     case kMillennium: return floor_divide(date.year - 1, 1000) + 1;
@@ -111,9 +111,9 @@ int64_t read_part(Part part, const Clock& clock, int64_t moment) {
     case kDayOfYear: return day - days_from_civil(date.year, 1, 1) + 1;
     case kDayOfWeek: return (weekday(day) + 1) % 7;
     case kIsoDayOfWeek: return weekday(day) + 1;
-    case kHour: return time / (3600 * clock.steps);
-    case kMinute: return time / (60 * clock.steps) % 60;
-    case kSecond: return time / clock.steps % 60;
+    case kHour: return time / (3600 * clock.ticks);
+    case kMinute: return time / (60 * clock.ticks) % 60;
+    case kSecond: return time / clock.ticks % 60;
     // These include the seconds.
     case kMillisecond: return fraction(1'000);
     case kMicrosecond: return fraction(1'000'000);
@@ -131,7 +131,7 @@ Result<Function> choose_part(std::string_view name, std::span<const Argument> ar
     NumberRows<int64_t> moments(values[1]);
     if (part == kEpoch) {
       std::vector<double> seconds(rows);
-      for (size_t i = 0; i < rows; ++i) seconds[i] = static_cast<double>(moments[i]) / static_cast<double>(clock.steps);
+      for (size_t i = 0; i < rows; ++i) seconds[i] = static_cast<double>(moments[i]) / static_cast<double>(clock.ticks);
       return make_fixed(float64(), std::move(seconds), all_valid(values));
     }
     std::vector<int64_t> parts(rows);
@@ -170,11 +170,11 @@ Result<Function> choose_trunc(std::string_view name, std::span<const Argument> a
     std::vector<int64_t> results(rows);
     Bitmap valid = all_valid(values);
     // Ticks of one hour, minute…; 0 for days and longer parts.
-    int64_t step = part == kHour          ? 3600 * clock.steps
-                   : part == kMinute      ? 60 * clock.steps
-                   : part == kSecond      ? clock.steps
-                   : part == kMillisecond ? std::max<int64_t>(clock.steps / 1'000, 1)
-                   : part == kMicrosecond ? std::max<int64_t>(clock.steps / 1'000'000, 1)
+    int64_t step = part == kHour          ? 3600 * clock.ticks
+                   : part == kMinute      ? 60 * clock.ticks
+                   : part == kSecond      ? clock.ticks
+                   : part == kMillisecond ? std::max<int64_t>(clock.ticks / 1'000, 1)
+                   : part == kMicrosecond ? std::max<int64_t>(clock.ticks / 1'000'000, 1)
                    : part == kNanosecond  ? 1
                                           : 0;
     for (size_t i = 0; i < rows; ++i) {
@@ -182,8 +182,8 @@ Result<Function> choose_trunc(std::string_view name, std::span<const Argument> a
       int64_t& result = results[i];
       bool too_early = step ? __builtin_sub_overflow(moments[i], clock.time(moments[i]) % step, &result)
                             : __builtin_mul_overflow(truncate_day(part, clock.day(moments[i])),
-                                                     kSecondsPerDay * clock.steps, &result) ||
-                                  __builtin_sub_overflow(result, clock.ahead, &result);
+                                                     kSecondsPerDay * clock.ticks, &result) ||
+                                  __builtin_sub_overflow(result, clock.utc_offset, &result);
       if (too_early) return fail(kArithmeticOverflow, fmt::format("date_trunc() of {}", moments[i]));
     }
     return make_fixed(type, std::move(results), valid);
@@ -234,6 +234,6 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-std::span<const FunctionEntry> moment_functions() { return kFunctions; }
+std::span<const FunctionEntry> datetime_functions() { return kFunctions; }
 
 }  // namespace tamber::platform
