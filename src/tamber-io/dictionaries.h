@@ -1,4 +1,4 @@
-// The values of dictionary columns in files: in manifests, and in data files of the 0.x format. Newer data files carry
+// Stores dictionary values outside of pages: in manifests, and in data files of the 0.x format. Newer data files have
 // dictionaries in their pages.
 #pragma once
 

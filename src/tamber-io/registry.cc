@@ -34,7 +34,7 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   auto url = Url::parse(location);
   // A single letter is a drive, not a scheme.
   bool local = !url || url->scheme.size() == 1;
-  std::string place = local ? "file" : url->scheme;  // what is reached through one store
+  std::string place = local ? "file" : url->scheme;  // identifies the store
   StorePath path;
   const CloudStore* cloud = nullptr;
   if (options.referee && place == "s3+ddb")

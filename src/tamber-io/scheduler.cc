@@ -64,7 +64,7 @@ void split(uint64_t offset, std::span<uint8_t> into, Use use) {
 
 struct ReadRequest;
 
-// One read of one byte range; what the I/O pool runs.
+// One read of a byte range: the unit of work of the I/O pool.
 struct ReadPiece final : Runnable {
   ReadPiece(ReadRequest& request, uint64_t offset, std::span<uint8_t> into)
       : request(request), offset(offset), into(into) {}

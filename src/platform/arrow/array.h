@@ -22,8 +22,8 @@ struct Array {
   Buffer values;                   // Fixed: the values; Dictionary: the keys; Bytes and List: length + 1 offsets
   Bitmap bits;                     // Bits: the values
   Buffer bytes;                    // Bytes: what the offsets point into; the first offset may be above 0
-  std::vector<ArrayPtr> children;  // Struct: a column a field, as long as this; FixedList: length × size items;
-                                   // List: the items, of which the offsets tell
+  std::vector<ArrayPtr> children;  // Struct: one column per field, as long as this; FixedList: length × size items;
+                                   // List: the items, into which the offsets point
   ArrayPtr dictionary;             // Dictionary: its values
 
   bool is_valid(size_t i) const { return type->id != TypeId::Null && (!validity.present() || validity[i]); }
@@ -110,14 +110,14 @@ size_t sliced_size(const Array& array);
 // A copy with buffers of its own, so that the old ones can be freed.
 ArrayPtr deep_copy(const Array& array);
 
-// Columns of one length under a schema. A value: copies share the columns.
+// Columns of equal length with a schema. A value type: copies share the columns.
 struct RecordBatch {
   ArrowSchemaPtr schema;
   size_t num_rows = 0;  // explicit, since a batch may have rows and no columns
   std::vector<ArrayPtr> columns;
 
-  // Checks columns against the schema: count, lengths, types, no null where none may be. Without columns `num_rows`
-  // must be given.
+  // Checks columns against the schema: count, lengths, types, no nulls in columns that are not nullable. Without
+  // columns `num_rows` must be given.
   static Result<RecordBatch> make(ArrowSchemaPtr schema, std::vector<ArrayPtr> columns,
                                   std::optional<size_t> num_rows = {});
 
@@ -133,7 +133,7 @@ struct RecordBatch {
 };
 
 RecordBatch make_empty(const ArrowSchemaPtr& schema);
-// A batch seen as one struct column, and back. The struct has no nulls of its own.
+// Converts a batch to one struct column and back, without copying. The struct has no nulls of its own.
 ArrayPtr to_struct(const RecordBatch& batch);
 RecordBatch from_struct(const Array& array, Metadata schema_metadata = {});
 bool equal(const RecordBatch& left, const RecordBatch& right);

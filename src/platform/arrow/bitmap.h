@@ -70,7 +70,7 @@ class Bitmap {
   size_t length_ = 0;
 };
 
-// Bits under construction.
+// Builds a Bitmap.
 class BitmapBuilder {
  public:
   BitmapBuilder() = default;

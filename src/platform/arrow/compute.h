@@ -20,7 +20,7 @@ struct Datum {
   Result<ArrayPtr> expand(size_t rows) const;
 };
 
-// -- Choosing rows -------------------------------------------------------------------------------------------------
+// -- Selecting rows ------------------------------------------------------------------------------------------------
 
 // Gathers the rows at these positions, in this order, repeats allowed. Positions must lie inside the column. With an
 // array of any integer type as positions, a null position gives a null row.
@@ -28,7 +28,7 @@ Result<ArrayPtr> take(const Array& values, std::span<const uint32_t> rows);
 Result<ArrayPtr> take(const Array& values, const Array& rows);
 Result<RecordBatch> take(const RecordBatch& batch, std::span<const uint32_t> rows);
 
-// The rows whose bit is set.
+// Filter: the rows whose bit is set.
 Result<ArrayPtr> filter(const Array& values, const Bitmap& keep);
 Result<RecordBatch> filter(const RecordBatch& batch, const Bitmap& keep);
 // Selection bitmap of a condition: set where it is true, clear where it is false or null.
@@ -37,10 +37,11 @@ Bitmap selected(const Array& condition);
 // Concatenates arrays of one type. A single array is returned as it is. Different dictionaries are merged, with one
 // entry for equal values; kKeyOverflow if the key type is too narrow for that. Overflow of 32-bit offsets fails.
 Result<ArrayPtr> concat(std::span<const ArrayPtr> arrays);
-// Under the given schema: columns by position, types equal; names, nullability and metadata may differ.
+// Concatenates batches under the given schema: columns by position, types equal; names, nullability and metadata may
+// differ.
 Result<RecordBatch> concat(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches);
 
-// Rows picked from several arrays of one type, in the order of `rows`.
+// Gathers rows of several arrays of one type, in the order of `rows`.
 struct RowOf {
   uint32_t array;
   uint32_t row;
@@ -48,13 +49,14 @@ struct RowOf {
 Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const RowOf> rows);
 Result<RecordBatch> interleave(std::span<const RecordBatch> batches, std::span<const RowOf> rows);
 
-// -- Types ---------------------------------------------------------------------------------------------------------
+// -- Casts ---------------------------------------------------------------------------------------------------------
 
 struct CastOptions {
   bool null_on_failure = false;  // else a value that does not fit is an error
 };
-// Numbers to numbers, text to and from everything printable, units of time, decimals, dictionaries to and from their
-// values, lists to lists and structs to structs item by item. Half-precision rounds to nearest, ties to even.
+// Type casts: numbers to numbers, text to and from everything printable, units of time, decimals, dictionaries to and
+// from their values, lists to lists and structs to structs item by item. Half-precision rounds to nearest, ties to
+// even.
 Result<ArrayPtr> cast(const ArrayPtr& values, const TypePtr& to, CastOptions options = {});
 bool can_cast(const DataType& from, const DataType& to);
 
@@ -74,7 +76,7 @@ Result<RowOrder> row_order(const Array& left, const Array& right);
 Result<Datum> logical_and(const Datum& left, const Datum& right);
 Result<Datum> logical_or(const Datum& left, const Datum& right);
 Result<Datum> logical_not(const Datum& value);
-// Never null themselves.
+// IS NULL and IS NOT NULL; the result is never null.
 Datum is_null(const Datum& value);
 Datum is_not_null(const Datum& value);
 
@@ -88,7 +90,7 @@ enum class Arithmetic { Add, Subtract, Multiply, Divide, Remainder };
 Result<Datum> arithmetic(Arithmetic how, const Datum& left, const Datum& right);
 Result<Datum> negate(const Datum& value);
 
-// -- Order ---------------------------------------------------------------------------------------------------------
+// -- Sorting -------------------------------------------------------------------------------------------------------
 
 struct SortKey {
   size_t column;

@@ -27,8 +27,8 @@ struct IpcWriteOptions {
 };
 
 // Writes the file format: metadata version 5, everything aligned to 64 bytes. Dictionaries that differ between batches
-// are merged first, since the file format allows one a column; its keys become Int32 if they are too narrow for that.
-// Without batches the file holds the schema alone.
+// are merged first, since the file format allows one per column; its keys become Int32 if they are too narrow for that.
+// Without batches the file has only the schema.
 Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
                               IpcWriteOptions options = {});
 

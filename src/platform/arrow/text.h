@@ -5,11 +5,11 @@
 
 namespace tamber::platform {
 
-// A column from JSON, one element a row: `parse_array(list(item_field(int32())), "[[1, null], null, []]")`. Structs are
-// objects; binary values are text; 64-bit numbers, decimals, dates and times may be text too.
+// Parses a column from JSON, one element per row: `parse_array(list(item_field(int32())), "[[1, null], null, []]")`.
+// Structs are objects; binary values are text; 64-bit numbers, decimals, dates and times may be text too.
 Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view json);
 
-// A batch from one JSON array of objects.
+// Parses a batch from a JSON array of objects.
 Result<RecordBatch> parse_batch(const ArrowSchemaPtr& schema, std::string_view json);
 
 // To JSON, on one line.

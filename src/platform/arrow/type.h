@@ -159,13 +159,13 @@ inline ArrowFieldPtr item_field(TypePtr type) { return field("item", std::move(t
 enum class Layout : uint8_t {
   Null,     // nothing but a length
   Bits,     // Boolean
-  Fixed,    // byte_width() bytes a value
+  Fixed,    // byte_width() bytes per value
   Bytes32,  // Binary, Utf8: 32-bit offsets into bytes
   Bytes64,  // LargeBinary, LargeUtf8
   List32,   // 32-bit offsets into a child
   List64,
-  FixedList,   // size items a row in a child
-  Struct,      // a child a field
+  FixedList,   // `size` items per row in a child
+  Struct,      // one child per field
   Dictionary,  // fixed-width keys and a shared dictionary
 };
 Layout layout_of(const DataType& type);

@@ -105,7 +105,7 @@ class StoreClient {
   // A reader for objects that are local or in memory, and so need no requests. Null from remote stores.
   virtual Result<ReaderPtr> open(const StorePath&, uint64_t /*block_size*/) { return nullptr; }
 
-  // Returns the e-tag.
+  // Returns the ETag.
   virtual Result<std::string> put(const StorePath& path, const Buffer& bytes,
                                   IfExists if_exists = IfExists::Replace) = 0;
   virtual Result<std::unique_ptr<Upload>> start_upload(const StorePath& path) = 0;
