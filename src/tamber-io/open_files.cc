@@ -18,10 +18,10 @@ struct OpenFile {
   ReaderPtr file;
 };
 
-// Of all readers. Guards their members too.
+// Shared by all readers. The mutex guards their members, too.
 struct OpenFiles {
   std::mutex mutex;
-  std::list<OpenFile> files;  // read last, first
+  std::list<OpenFile> files;  // most recently used first
   const size_t most = [] {
     rlimit limit;
     size_t allowed = ::getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur : 1024;
@@ -40,7 +40,7 @@ class SharingReader final : public Reader {
     keep(opened);
   }
   ~SharingReader() override {
-    std::list<OpenFile> closed;  // without the lock
+    std::list<OpenFile> closed;  // destroyed after the lock is released
     std::lock_guard lock(open_files().mutex);
     if (is_open_) closed.splice(closed.end(), open_files().files, place_);
   }
@@ -49,7 +49,7 @@ class SharingReader final : public Reader {
     return TRY(file())->read_into(offset, into);
   }
   size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {
-    auto open = file();  // what is wrong shows in read_into()
+    auto open = file();  // errors show up in read_into()
     return open ? (*open)->read_cached(offset, into) : 0;
   }
 
@@ -85,7 +85,7 @@ class SharingReader final : public Reader {
 
   const ObjectStorePtr store_;
   mutable bool is_open_ = false;
-  mutable std::list<OpenFile>::iterator place_;  // when it is open
+  mutable std::list<OpenFile>::iterator place_;  // valid if is_open_
 };
 
 }  // namespace

@@ -1,13 +1,12 @@
-// An LRU cache of file descriptors, for files that stay open for long and are read now and then.
+// LRU cache of file descriptors, for readers that live long and are used now and then.
 #pragma once
 
 #include "tamber-io/object_store.h"
 
 namespace tamber {
 
-// Like ObjectStore::open. Of all local files that were opened this way, only so many have a descriptor, those that were
-// read last; the others are opened again when they are read. So a file that is removed meanwhile may no longer be
-// readable.
+// Like ObjectStore::open, but limits open descriptors: only the local files that were read last keep one. Others are
+// reopened when they are read, so a file that was removed in the meantime may no longer be readable.
 Result<ReaderPtr> open_for_long(const ObjectStorePtr& store, const StorePath& path);
 
 }  // namespace tamber

@@ -16,7 +16,7 @@ size_t open_descriptors() {
   return std::distance(begin(descriptors), end(descriptors));
 }
 
-// Many more files than may be open, read by many threads at once, are all there, and let go of what was removed.
+// More files than the cache keeps open: all stay readable, a replaced file is detected, and no descriptor leaks.
 TEST(OpenFiles, ReadsMoreFilesThanAreOpen) {
   constexpr size_t kFiles = 1000;
   auto folder = TemporaryDirectory::create().value();

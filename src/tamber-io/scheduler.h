@@ -68,7 +68,7 @@ class ScanScheduler {
   // Files with a smaller base priority are read first. `size`, if it is known, may save a request.
   Result<FileScheduler> open(const StorePath& path, uint64_t base_priority = 0,
                              std::optional<uint64_t> size = {}) const;
-  // A file that is open already.
+  // The same for a file that is open already.
   FileScheduler schedule(ReaderPtr file, uint64_t base_priority = 0) const;
 
   const ObjectStorePtr& store() const { return store_; }
