@@ -1,11 +1,12 @@
-// Whole columns of batches: added, dropped, replaced, chosen and joined. Columns are shared, never copied.
+// Operations on whole columns of record batches: add, drop, replace, project and merge. Columns are shared, never
+// copied.
 #pragma once
 
 #include "platform/arrow/compute.h"
 
 namespace tamber {
 
-// A schema or batch with one more column at the given position, by default the last. Fails when the name is taken.
+// Inserts a column at the given position, by default the last. Fails if the name exists.
 Result<ArrowSchemaPtr> with_column(const ArrowSchema& schema, ArrowFieldPtr field, std::optional<size_t> at = {});
 Result<RecordBatch> with_column(const RecordBatch& batch, ArrowFieldPtr field, ArrayPtr column,
                                 std::optional<size_t> at = {});
@@ -13,22 +14,22 @@ Result<RecordBatch> with_column(const RecordBatch& batch, ArrowFieldPtr field, A
 // Drops every column of this name, if there is one.
 RecordBatch without_column(const RecordBatch& batch, std::string_view name);
 
-// The first column of this name replaced. Another type must be given: the field then loses its metadata.
+// Replaces the first column of this name. Pass `type` if the type changes: the field then loses its metadata.
 Result<RecordBatch> replace_column(const RecordBatch& batch, std::string_view name, ArrayPtr column,
                                    TypePtr type = nullptr);
 
-// The columns that a schema names, in its order; inside structs too. Keeps the batch's schema metadata. Without a match
-// there is an error.
+// Projects a batch to the columns that a schema names, in its order, also inside structs. Keeps the batch's schema
+// metadata. Fails if a column is missing.
 Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema);
 
-// A column of rows that lack it: nulls, but structs of nulls, since that is how files before version 2.1 store a null
-// struct and read it again.
+// A column of nulls. For structs, only the members are null: this is how files before version 2.1 store and read a null
+// struct.
 ArrayPtr make_missing(const TypePtr& type, size_t length);
 
-// Two batches about the same rows side by side. Of columns with one name the left one is taken, but structs and lists
-// of structs are joined member by member. A joined struct is null when it is null on every side that has it.
+// Merges two batches with the same rows side by side. If both have a column, the left one is taken, but structs and
+// lists of structs are merged member by member. A merged struct is null if it is null on every side that has it.
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right);
-// The same, with only the columns that the schema names and in its order.
+// The same, projected to the columns of `schema`, in its order.
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right, const ArrowSchema& schema);
 
 }  // namespace tamber

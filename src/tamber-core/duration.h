@@ -1,4 +1,4 @@
-// Spans of time in settings.
+// Parses durations in settings.
 #pragma once
 
 #include <chrono>
@@ -8,7 +8,7 @@
 
 namespace tamber {
 
-// "14days", "1h 30min", "90s". Longer ones than the type can hold become the longest.
+// Examples: "14days", "1h 30min", "90s". Saturates at the longest duration that the type can hold.
 Result<std::chrono::nanoseconds> parse_duration(std::string_view text);
 
 }  // namespace tamber

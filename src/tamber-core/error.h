@@ -1,7 +1,6 @@
-// The kinds of failure of the table format and everything on it. Their texts reach users unchanged.
+// Error kinds of the table format and everything built on it. Users see the texts unchanged.
 //
-// Failures of the ground travel up as they are; library_error() gives them the kind and text of this library where they
-// leave it.
+// Errors of the platform libraries are passed up unchanged. library_error() converts them at the public API.
 #pragma once
 
 #include "platform/base/error.h"
@@ -55,8 +54,8 @@ inline constexpr ErrorKind kVersionNotFound{"VersionNotFound", "Version not foun
 inline constexpr ErrorKind kVersionConflict{"VersionConflict", "Version conflict error: {message}",
                                             ErrorDomain::Library};
 
-// The error as this library reports it: its own kinds stay, those of the ground are translated and keep their text and
-// the place where they were raised.
+// Converts an error for the public API: errors of this library stay as they are; platform errors get a kind of this
+// library, and keep their text and source location.
 Error library_error(const Error& error);
 
 }  // namespace tamber

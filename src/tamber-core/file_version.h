@@ -7,10 +7,10 @@
 
 namespace tamber {
 
-// In order of age; Stable and Next are names for the version that is current and the one to come.
+// Oldest first. Stable and Next are aliases for the current and the coming version.
 enum class FileVersion : uint8_t { Legacy, V2_0, Stable, V2_1, Next };
 
-// The version that a name stands for.
+// Resolves the aliases.
 constexpr FileVersion resolve(FileVersion version) {
   if (version == FileVersion::Stable) return FileVersion::V2_0;
   if (version == FileVersion::Next) return FileVersion::V2_1;
@@ -22,7 +22,7 @@ struct VersionNumbers {
   uint32_t minor;
   bool operator==(const VersionNumbers&) const = default;
 };
-// As manifests record them. Files of version 2.0 carry 0.3 in themselves.
+// The numbers as manifests record them. (Files of version 2.0 themselves say 0.3.)
 VersionNumbers numbers_of(FileVersion version);
 Result<FileVersion> file_version(VersionNumbers numbers);
 

@@ -1,4 +1,4 @@
-// Whole numbers in texts that others wrote: digits with at most a sign before them.
+// Parses integers in text from files and other programs: digits with an optional sign.
 #pragma once
 
 #include <charconv>
@@ -8,7 +8,7 @@
 
 namespace tamber {
 
-// The error's message says what is wrong with the text.
+// The error message says what is wrong with the text.
 template <class T>
 Result<T> parse_number(std::string_view text) {
   if (text.empty()) return fail(kSchemaError, "cannot parse integer from empty string");

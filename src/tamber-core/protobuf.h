@@ -1,4 +1,4 @@
-// Stored messages.
+// Reads and writes protobuf messages in files.
 #pragma once
 
 #include <google/protobuf/message_lite.h>
@@ -10,7 +10,7 @@
 
 namespace tamber {
 
-// Reads a message from bytes of a file; damaged ones give an IO error that names the message.
+// Parses a message. Damaged bytes give an IO error that names the message type.
 Result<> decode(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message);
 template <class Message>
 Result<Message> decode(std::span<const uint8_t> bytes) {
@@ -18,13 +18,13 @@ Result<Message> decode(std::span<const uint8_t> bytes) {
   TRY(decode(bytes, message));
   return message;
 }
-// One that another message holds as bytes.
+// Parses a message stored in a bytes field of another one.
 template <class Message>
 Result<Message> decode(std::string_view bytes) {
   return decode<Message>(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
 }
 
-// Appends the message. Fails where it would be too large ever to be read again.
+// Appends the message to `into`. Fails if it is too large to be parsed again.
 Result<> encode(const google::protobuf::MessageLite& message, MutableBuffer& into);
 
 }  // namespace tamber

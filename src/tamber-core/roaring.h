@@ -1,5 +1,5 @@
-// Compressed sets of 32-bit numbers, stored as other programs store them too. Written here, since the packaged library
-// writes past its memory for runs that end a container.
+// Roaring bitmaps: compressed sets of 32-bit integers, stored in the portable Roaring format. Own code, because the
+// packaged library writes out of bounds for runs that reach the end of a container.
 #pragma once
 
 #include <algorithm>
@@ -12,8 +12,7 @@
 
 namespace tamber {
 
-// A set of unsigned 32-bit numbers, small whether they are sparse or dense. A value; constant operations may run on
-// many threads at once.
+// A set of uint32_t, small whether it is sparse or dense. A value; const operations are thread-safe.
 class RoaringBitmap {
  public:
   RoaringBitmap() = default;
@@ -21,7 +20,7 @@ class RoaringBitmap {
   RoaringBitmap(std::initializer_list<uint32_t> values) : RoaringBitmap(std::span(values.begin(), values.size())) {}
 
   void insert(uint32_t value);
-  void insert(std::span<const uint32_t> values);  // any order, repeats allowed; sorted ones are faster
+  void insert(std::span<const uint32_t> values);  // any order, duplicates allowed; sorted input is faster
   void insert_range(uint64_t begin, uint64_t end);
   void remove(uint32_t value);
 
@@ -29,7 +28,7 @@ class RoaringBitmap {
   bool contains_range(uint64_t begin, uint64_t end) const;
   uint64_t size() const;
   bool empty() const { return containers_.empty(); }
-  uint64_t rank(uint32_t value) const;  // how many members are not above the value
+  uint64_t rank(uint32_t value) const;  // number of members <= value
   bool intersects(const RoaringBitmap& other) const;
 
   RoaringBitmap& operator|=(const RoaringBitmap& other);
@@ -42,18 +41,18 @@ class RoaringBitmap {
   void for_each(uint64_t begin, uint64_t end, Visit&& visit) const;
   std::vector<uint32_t> to_vector() const;  // ascending
 
-  // The portable format, without run containers.
+  // Writes the portable format, without run containers.
   size_t serialized_size() const;
   void serialize(MutableBuffer& into) const;
-  // Reads a set from the start of the bytes, with or without run containers. Everything is checked first; the message
-  // of the error says what is wrong.
+  // Reads a set from the start of `bytes`, with or without run containers. Validates everything; the error message says
+  // what is wrong.
   static Result<RoaringBitmap> deserialize(std::span<const uint8_t> bytes) { return read(bytes); }
-  // The same, and cuts it off.
+  // The same, and advances `bytes` past the set.
   static Result<RoaringBitmap> read(std::span<const uint8_t>& bytes);
 
  private:
-  // The members that share their upper half. Up to kMaxValues are a sorted list of lower halves, more are 65536 bits:
-  // either way `data` holds what files hold.
+  // The members with the same upper 16 bits. Up to kMaxValues members are a sorted array of lower halves, more are a
+  // bitmap of 65536 bits. `data` has the same layout as in files.
   struct Container {
     static constexpr size_t kMaxValues = 4096;
     uint16_t key;
@@ -70,12 +69,12 @@ class RoaringBitmap {
 
   std::vector<Container>::iterator find(uint16_t key);
   std::vector<Container>::const_iterator find(uint16_t key) const;
-  // Joins the containers of both sets by key; combine(left, right) changes the left one, which may be empty before and
-  // after.
+  // Merges the containers of both sets by key. combine(left, right) changes the left container, which may be empty
+  // before and after.
   template <class Combine>
   void combine(const RoaringBitmap& other, bool keep_left, bool keep_right, Combine&& combine);
 
-  std::vector<Container> containers_;  // by key, none empty
+  std::vector<Container> containers_;  // sorted by key, none empty
 };
 
 template <class Visit>
@@ -99,7 +98,7 @@ void RoaringBitmap::for_each(uint64_t begin, uint64_t end, Visit&& visit) const 
   }
 }
 
-// Cuts so many bytes off the beginning, for readers of stored sets.
+// Splits off the first `size` bytes, for readers of stored sets. Fails if there are fewer.
 Result<std::span<const uint8_t>> take_first(std::span<const uint8_t>& bytes, size_t size);
 
 inline size_t memory_size(const RoaringBitmap& bitmap) { return sizeof bitmap + bitmap.serialized_size(); }

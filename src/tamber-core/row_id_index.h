@@ -1,4 +1,4 @@
-// Stable row ids to row addresses, and back.
+// Maps stable row ids to row addresses and back.
 #pragma once
 
 #include "tamber-core/row_id_sequence.h"
@@ -8,17 +8,17 @@ namespace tamber {
 
 inline constexpr uint64_t kNoRow = UINT64_MAX;
 
-// Where the rows of one version lie whose rows keep their ids: the only place that knows both. Users and index files
-// speak of ids, all else of addresses. Deleted rows are still known. Immutable; any thread may use it.
+// The row ids of one table version, for tables with stable row ids. This is the only place that knows both: users and
+// index files use ids, everything else uses addresses. Deleted rows are included. Immutable; any thread may use it.
 class RowIdIndex {
  public:
   using Fragments = std::map<uint32_t, RowIdSequencePtr>;
-  // kNotSupported when two rows have the same id.
+  // Fails with kNotSupported if two rows have the same id.
   static Result<RowIdIndex> make(Fragments fragments);
 
-  uint64_t address_of(uint64_t id) const;  // kNoRow when no row has it
-  uint64_t id_of(uint64_t address) const;  // kNoRow when no row is there
-  // Of those that there are.
+  uint64_t address_of(uint64_t id) const;  // kNoRow if no row has this id
+  uint64_t id_of(uint64_t address) const;  // kNoRow if there is no row
+  // Ids and addresses without a row are left out.
   RowIdTreeMap addresses_of(const RowIdTreeMap& ids) const;
   RowIdTreeMap ids_of(const RowIdTreeMap& addresses) const;
 

@@ -8,8 +8,8 @@
 
 namespace tamber {
 
-// An id for each row of a fragment, in their order, deleted ones included. Kept and stored as runs of ids that follow
-// each other: rows that were written together have one, however many they are.
+// The stable row id of each row of a fragment, in row order, deleted rows included. Run-length encoded: rows that were
+// written together are one run of consecutive ids.
 class RowIdSequence {
  public:
   RowIdSequence() = default;
@@ -17,11 +17,11 @@ class RowIdSequence {
 
   uint64_t size() const { return size_; }
 
-  // Writes the ids of rows that follow each other.
+  // Copies the ids of consecutive rows, from row `begin` on.
   void copy(uint64_t begin, std::span<uint64_t> into) const;
 
-  // Ids by row. Remembers where it was, so that rows near each other cost next to nothing. One user at a time; the
-  // sequence must outlive it.
+  // Looks up ids by row. Fast for rows near each other, since it remembers the last run. Not thread-safe; the sequence
+  // must outlive it.
   class Reader {
    public:
     explicit Reader(const RowIdSequence& ids) : ids_(ids) {}
@@ -43,16 +43,16 @@ class RowIdSequence {
     for (size_t i = 0; i < runs_.size(); ++i) visit(runs_[i].id, runs_[i].row, end_of(i) - runs_[i].row);
   }
 
-  // Appends those of another fragment's rows in [begin, end): where these rows move to.
+  // Appends the ids of the rows [begin, end) of another fragment, when these rows move here.
   void append(const RowIdSequence& other, uint64_t begin, uint64_t end);
-  // What is left when rows are gone for good.
+  // The ids that remain when rows are removed for good.
   RowIdSequence without(const RoaringBitmap& rows) const;
 
   bool operator==(const RowIdSequence&) const = default;
 
  private:
-  // Runs of one stretch are stored together. Ids between them belong to rows that are gone. Other programs rely on it:
-  // they refuse tables in which stretches of ids overlap.
+  // Runs with the same `segment` number are stored as one segment; ids missing between them belong to removed rows.
+  // Segments must not overlap in ids: other programs refuse such tables.
   struct Run {
     uint64_t id;
     uint32_t row;
@@ -62,7 +62,7 @@ class RowIdSequence {
 
   uint64_t end_of(size_t run) const { return run + 1 < runs_.size() ? runs_[run + 1].row : size_; }
   size_t run_of(uint64_t row) const;
-  // The stretch that has both this row and the one before, if its ids don't ascend.
+  // The segment that contains both this row and the one before, if its ids are not ascending.
   std::optional<uint32_t> unordered_stretch_across(uint64_t row) const;
   void append(uint64_t id, uint64_t count, bool same_stretch);
 
@@ -75,7 +75,7 @@ class RowIdSequence {
 };
 using RowIdSequencePtr = std::shared_ptr<const RowIdSequence>;
 
-// The stored form. What is read is checked.
+// The stored form. Reading validates it.
 Result<RowIdSequence> read_row_ids(std::string_view bytes);
 std::string write_row_ids(const RowIdSequence& ids);
 

@@ -1,4 +1,4 @@
-// Sets of rows across a whole table.
+// Row addresses, and sets of rows across a whole table.
 #pragma once
 
 #include <map>
@@ -8,12 +8,12 @@
 
 namespace tamber {
 
-// Where a row lies: its fragment in the upper half, its offset in the fragment in the lower.
+// A row address: the fragment id in the upper 32 bits, the offset in the fragment in the lower 32.
 constexpr uint64_t row_address(uint32_t fragment, uint32_t offset) { return uint64_t(fragment) << 32 | offset; }
 constexpr uint32_t fragment_of(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
 constexpr uint32_t offset_of(uint64_t address) { return static_cast<uint32_t>(address); }
 
-// Rows of one fragment: those in the set, or all but those.
+// A set of rows of one fragment, or its complement (`inverted`).
 struct FragmentRows {
   RoaringBitmap rows;
   bool inverted = false;
@@ -25,7 +25,8 @@ struct FragmentRows {
   bool operator==(const FragmentRows&) const = default;
 };
 
-// A set of row addresses. Fragments can be in it as a whole, however many rows they have. A value.
+// A set of row addresses: a Roaring bitmap per fragment. Whole fragments take no space, however many rows they have. A
+// value.
 class RowIdTreeMap {
  public:
   RowIdTreeMap() = default;
@@ -33,7 +34,7 @@ class RowIdTreeMap {
 
   void insert(uint64_t address);
   void insert_range(uint64_t begin, uint64_t end);
-  void insert_fragment(uint32_t fragment);  // all rows of it
+  void insert_fragment(uint32_t fragment);  // all rows of a fragment
   void insert(uint32_t fragment, FragmentRows rows);
   void remove(uint64_t address);
   void remove_fragment(uint32_t fragment) { fragments_.erase(fragment); }
@@ -41,7 +42,8 @@ class RowIdTreeMap {
 
   bool contains(uint64_t address) const;
   bool empty() const { return fragments_.empty(); }
-  // Unknown when a fragment is in the set as a whole, or but for some rows.
+  // nullopt if the set contains a whole fragment, or a fragment without some rows: their number of rows is not known
+  // here.
   std::optional<uint64_t> size() const;
   std::optional<std::vector<uint64_t>> addresses() const;  // ascending
 
@@ -50,11 +52,11 @@ class RowIdTreeMap {
   RowIdTreeMap& operator-=(const RowIdTreeMap& other);
   bool operator==(const RowIdTreeMap&) const = default;
 
-  // By fragment, ascending; none of the selections is empty.
+  // Sorted by fragment; no entry is empty.
   const std::map<uint32_t, FragmentRows>& fragments() const { return fragments_; }
   const FragmentRows* find(uint32_t fragment) const;
 
-  // The form in which index files keep sets.
+  // The form in which index files store sets.
   size_t serialized_size() const;
   void serialize(MutableBuffer& into) const;
   static Result<RowIdTreeMap> deserialize(std::span<const uint8_t> bytes);

@@ -1,4 +1,4 @@
-// What compactions and deletions did to rows since an index named them.
+// Row address remapping: what compactions and deletions did to rows since an index was written.
 #pragma once
 
 #include "tamber-core/row_id_index.h"
@@ -7,44 +7,45 @@ namespace tamber {
 
 using RowSet = std::shared_ptr<const RowIdTreeMap>;
 
-// Fragments whose rows were written anew, in the same order.
+// A compaction: the live rows of old fragments were rewritten into new ones, in the same order.
 struct Compaction {
   struct Fragment {
     uint32_t id = 0;
     uint32_t num_rows = 0;
   };
-  RowIdTreeMap kept = {};  // the rows that were not deleted, one by one, by their old addresses
+  RowIdTreeMap kept = {};  // old addresses of the rows that were kept
   std::vector<Fragment> written = {};
 };
 
-// What became of the rows that an index names. Each is where it was, or moved, or gone: deleted, or in a fragment that
-// is not the index's any longer. Immutable; any thread may use it.
+// Maps the rows in an index to present row addresses. A row may have stayed, moved, or gone: deleted, or in a fragment
+// that the index doesn't cover any more. Immutable; any thread may use it.
 class RowMoves {
  public:
-  // Compactions in their order, and the rows that are the index's after them.
+  // `compactions`: oldest first. `live`: the present rows that the index covers.
   RowMoves(std::vector<Compaction> compactions, RowSet live);
-  // An index of rows that keep their ids has these for names. `live_ids` are those of the live rows.
+  // For an index that refers to rows by stable id. `live_ids`: the ids of the live rows.
   RowMoves(RowIdIndexPtr ids, RowSet live, RowSet live_ids)
       : ids_(std::move(ids)), live_(std::move(live)), live_names_(std::move(live_ids)) {}
-  // These compactions and then those of `next`, whose rows are left.
+  // Applies these compactions first, then those of `next`, whose live rows are kept.
   RowMoves then(const RowMoves& next) const;
 
-  uint64_t now(uint64_t row) const;  // kNoRow when it is gone
+  uint64_t now(uint64_t row) const;  // present address; kNoRow if the row is gone
   RowIdTreeMap now(const RowIdTreeMap& rows) const;
-  // Whatever an index may call those of today's rows, older or younger than the compactions; null stands for all.
+  // The reverse mapping, for prefilters: all addresses or ids under which an index may know these rows, whether it was
+  // written before or after a compaction. Null means all rows.
   RowSet before(const RowSet& rows) const;
-  const RowSet& live() const { return live_; }  // today's rows that are the index's
+  const RowSet& live() const { return live_; }  // the present rows that the index covers
 
-  friend size_t memory_size(const RowMoves& moves);  // without these
+  friend size_t memory_size(const RowMoves& moves);  // not counting live()
 
  private:
-  // Rows that were kept and rows that were written correspond by their places, counted from 0 over all fragments.
+  // One compaction. The n-th row kept is the n-th row written, counted over all fragments.
   class Step;
 
   std::vector<std::shared_ptr<const Step>> steps_;
-  RowIdIndexPtr ids_;  // null where addresses are the names
+  RowIdIndexPtr ids_;  // null if the index refers to rows by address
   RowSet live_;
-  RowSet live_names_;  // null when they have many
+  RowSet live_names_;  // the names of all live rows in the index; null if a compaction gave them several
 };
 using RowMovesPtr = std::shared_ptr<const RowMoves>;
 

@@ -1,4 +1,4 @@
-// Where an index lies.
+// The folder that holds the files of one index.
 #pragma once
 
 #include "tamber-file/reader.h"
@@ -6,12 +6,12 @@
 
 namespace tamber {
 
-// The folder of one index. Its files are data files of version 2.0, whatever the table's are, but for those of indexes
-// that are older than that. A value, cheap to copy.
+// The store, path and cache of one index. The files are data files of version 2.0, whatever version the table uses;
+// only indexes of older layouts have older ones. A value, cheap to copy.
 struct IndexFolder {
   ObjectStorePtr store;
   StorePath path;
-  Cache cache;  // for what was read of it: pages, partitions, posting lists
+  Cache cache;  // for data read from the folder: pages, partitions, posting lists
 
   Result<FileWriter> create(std::string_view name, const ArrowSchema& columns, FileWriterOptions options = {}) const;
   // Open indexes keep their files, but not the descriptors: see open_for_long().
@@ -19,7 +19,7 @@ struct IndexFolder {
   Result<FileScheduler> open_file(std::string_view name) const;
 };
 
-// Some columns of a file, by their names.
+// Reads the named columns of a file.
 Result<RecordBatch> read_columns(const FileReader& file, std::initializer_list<std::string> names,
                                  const RowSelection& rows = {});
 

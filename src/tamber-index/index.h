@@ -1,4 +1,4 @@
-// Indexes of all kinds: what each can do, and the table that names them.
+// The interface of all secondary indexes (scalar, full-text, vector), and the registry of index types.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -11,37 +11,41 @@
 
 namespace tamber {
 
-// How an index is to be built. Each kind that can be told anything has its own struct here.
+// Build parameters. Index types that have any define a struct for them.
 using IndexParams = std::variant<std::monostate, TextParams, VectorParams>;
 
-// What an open index says of itself.
+// Describes an open index.
 struct IndexInfo {
-  std::string_view type;    // as users read it: "BTree", "IVF_PQ"
-  IndexParams params = {};  // would build it again
-  size_t memory = 0;        // that it holds, without what lies in the folder's cache
+  std::string_view type;    // the name that users see: "BTree", "IVF_PQ"
+  IndexParams params = {};  // those that rebuild the same index
+  size_t memory = 0;        // bytes held by the index itself, without those in the folder's cache
   std::optional<double> loss = {};
 };
 
-// An index, or a part of one that grew in parts, open. It names rows as they were called when it was written.
-// Immutable; any thread may ask, and may have to wait for reads. Questions that a kind can't answer are kNotSupported.
+// An open index, or one part (delta index) of an index that grew in parts. It refers to rows by the addresses or stable
+// ids that they had when it was written. Immutable; any thread may call it, and calls may block on reads. Queries that
+// an index type can't answer fail with kNotSupported.
 class Index {
  public:
   explicit Index(IndexInfo info) : info(std::move(info)) {}
   virtual ~Index() = default;
 
-  // The rows that fulfil a condition; nothing, as soon as that is clear, when they are many more than `most`.
+  // Predicate lookup: the rows that match a condition. Returns nullopt as soon as it is clear that many more than
+  // `max_rows` match: a scan is cheaper then.
   virtual Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
                                                    const TaskContext& context) const;
-  // The best of the allowed rows, as pieces of work that each give _rowid and _distance or _score, in no order.
+  // Top-k search among the allowed rows. Returns tasks that run in parallel; each gives batches of _rowid and _distance
+  // or _score, unsorted. The index must outlive the tasks.
   virtual Result<BatchTasksPtr> rank(const RankQuery& query, RowSet allowed, const TaskContext& context) const;
-  // The best of any rows, the best first, with exact scores instead of their first column, the indexed one: for rows
-  // that the index lacks, and for those whose scores were estimates.
+  // Exact top-k over any rows, best first: replaces the first column of `rows`, the indexed one, with the exact score.
+  // For rows that the index doesn't cover, and to re-rank (refine) approximate results.
   virtual Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const;
-  // Those of all rows that it names by their addresses. Reads the whole index: for versions that don't tell.
+  // The fragments that the index covers, if it refers to rows by address. Reads the whole index: only for table
+  // versions that don't record this.
   virtual Result<RoaringBitmap> fragments() const;
-  // What there is to know of it, as a JSON object: how many pages or documents it has, where its centroids lie.
+  // Statistics as a JSON object: number of pages or documents, centroids and so on.
   virtual Result<std::string> statistics() const { return "{}"; }
-  // Brings into the folder's cache what searches would read bit by bit, for kinds that gain by it.
+  // Loads into the folder's cache what searches would otherwise read piece by piece, for index types that gain by it.
   virtual Result<> prewarm() const { return {}; }
 
   const IndexInfo info;
@@ -49,7 +53,7 @@ class Index {
 using IndexPtr = std::shared_ptr<const Index>;
 inline size_t memory_size(const Index& index) { return index.info.memory; }
 
-// Says what was done for an execution: "indices_loaded", "parts_loaded" of them, and "index_comparisons".
+// Adds to a counter of the execution: "indices_loaded", "parts_loaded" or "index_comparisons".
 inline void count(const std::shared_ptr<Counters>& counters, std::string_view what, uint64_t number) {
   if (counters && number) counters->add(what, number);
 }
@@ -59,30 +63,32 @@ struct IndexPart {
   RowMovesPtr moves;
 };
 
-// What an index is built over.
+// The rows to build an index over.
 struct IndexedRows {
-  uint64_t num_rows = 0;  // or fewer
-  PlanNodePtr rows;       // the column, then _rowid; in no order, and read anew by each execution
-  std::function<Result<ArrayPtr>(uint64_t count)> sample;  // values drawn at random, none of them null
+  uint64_t num_rows = 0;  // an upper bound
+  PlanNodePtr rows;       // the column, then _rowid; unsorted, and read again by each execution
+  std::function<Result<ArrayPtr>(uint64_t count)> sample;  // a random sample of values without nulls
 };
 
-// A kind of index is a line in a table. Its functions keep to the memory of their context, and write into a folder that
-// is empty and that nobody sees if they fail.
+// An index type: its functions, and its entry in the registry index_kinds(). The functions keep to the memory budget of
+// their context. They write into an empty folder that nobody sees if they fail.
 struct IndexKind {
-  std::string_view name;  // versions know it as "/tamber.table.<name>IndexDetails"
-  int32_t version;        // the newest layout that it reads
+  std::string_view name;  // manifests call it "/tamber.table.<name>IndexDetails"
+  int32_t version;        // the newest layout that this code can read
 
-  // What find() is asked for the rows of which a condition is true, if it can tell. The condition's first argument is
-  // the column, and there is no "not" in it but for IS NOT NULL. Null: it never can.
+  // Predicate pushdown: translates a condition into a query for find(), or returns nullopt if the index can't help. The
+  // first argument of the condition is the column; NOT occurs only as IS NOT NULL. Null: this index type has no
+  // predicate lookup.
   std::optional<IndexQuery> (*query)(const Expression& condition, const DataType& column);
   Result<> (*build)(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                     const TaskContext& context);
   Result<IndexPtr> (*open)(const IndexFolder& folder);
-  // What would build an index again that can't be opened, if it still tells. Null: only open() finds that out.
+  // Reads the parameters of an index that can't be opened any more, to rebuild it. Null: only open() can tell whether
+  // it is damaged.
   Result<IndexParams> (*params)(const IndexFolder& folder);
-  // One index of the rows that are left of all parts, as they are called now, and of `added`. What was trained comes
-  // from the first part. Without `added`, which is null then, the same rows are found as before. False, with nothing
-  // written, where only build() helps.
+  // Merges the live rows of all parts, under their present addresses, and the rows `added` into one index. Trained data
+  // such as centroids is taken from the first part. If `added` is null, searches find the same rows as before. Returns
+  // false, with nothing written, if only build() can do it.
   Result<bool> (*rewrite)(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                           const TaskContext& context);
 };

@@ -1,4 +1,4 @@
-// What indexes are asked.
+// The queries that indexes answer: predicates, vector search and full-text search.
 #pragma once
 
 #include <variant>
@@ -9,38 +9,38 @@
 
 namespace tamber {
 
-// A condition on the indexed column. Values have its type, or that of its items, and are never null. They mean what
-// they mean to compare(): where files keep another order of numbers, the index translates.
+// A predicate on the indexed column. Values have its type, or the type of its items for lists, and are never null. They
+// compare as in compare(); an index whose files sort numbers differently translates them.
 struct IndexQuery {
   enum class Kind : uint8_t { Range, In, IsNull, HasAll, HasAny, Contains };
   struct Range {
-    ArrayPtr lower = {}, upper = {};  // one row each; null: no bound
+    ArrayPtr lower = {}, upper = {};  // one row each; null: unbounded
     bool with_lower = false, with_upper = false;
   };
   Kind kind = Kind::IsNull;
   Range range = {};
-  ArrayPtr values = {};  // In: one of these; HasAll, HasAny: what a list has; Contains: a part of a text
-  bool exact = true;     // else find() gives some rows more, and all must be tested
+  ArrayPtr values = {};  // In: equal to one of these; HasAll, HasAny: items of a list; Contains: a substring
+  bool exact = true;     // if false, find() may return false positives: every row must be checked
 };
 
 struct VectorQuery {
-  ArrayPtr vector;  // for score(), where rows are lists of vectors, several end to end
+  ArrayPtr vector;  // for score() on columns with lists of vectors: several, end to end
   uint64_t count = 10;
   DistanceRange range = {};
-  RowRange partitions = {0, 20};        // to look into, counted from the nearest
-  std::optional<uint64_t> effort = {};  // rows that a graph search keeps in sight
+  RowRange partitions = {0, 20};        // nprobes: which partitions to search, counted from the nearest
+  std::optional<uint64_t> effort = {};  // ef_search of HNSW: the number of candidates
 };
 
 struct TextQuery {
   std::string words;
   uint64_t count = 10;
-  bool all = false;                    // each word must occur
-  std::optional<uint32_t> slop = {};   // as a phrase
-  std::optional<uint32_t> typos = {};  // that each word may have: characters inserted, left out or replaced
-  uint32_t prefix = 0;                 // bytes of a word that have none
-  uint64_t expansions = 50;            // tokens that the words may be meant for, all together
-  float wand_factor = 1;               // texts below so many times the worst score found may be left out
-  bool one_text = false;               // rows have one text each: of several in an index, the last is today's
+  bool all = false;                    // AND instead of OR: each word must occur
+  std::optional<uint32_t> slop = {};   // phrase search: how many words may come between
+  std::optional<uint32_t> typos = {};  // fuzzy search: the largest edit distance (Levenshtein) of each word
+  uint32_t prefix = 0;                 // length in bytes of the prefix that must match exactly
+  uint64_t expansions = 50;            // fuzzy search: the most tokens that the words expand to, in total
+  float wand_factor = 1;  // WAND pruning: texts with scores below this factor times the k-th best may be skipped
+  bool one_text = false;  // each row has one text: if the index has several, the last one is current
 };
 using RankQuery = std::variant<VectorQuery, TextQuery>;
 

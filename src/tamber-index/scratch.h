@@ -1,4 +1,4 @@
-// A folder for what doesn't fit into memory while an index is built.
+// Spill to disk: a temporary folder for data that doesn't fit into memory while an index is built.
 #pragma once
 
 #include "platform/engine/plan.h"
@@ -6,14 +6,14 @@
 
 namespace tamber {
 
-// A new folder on the local disk that only this user can open, removed with everything in it by the destructor.
+// A new folder on the local disk that only this user can open. The destructor deletes it with its contents.
 class ScratchFolder {
  public:
   static Result<ScratchFolder> create(const TaskContext& context);
   ScratchFolder(ScratchFolder&& other) noexcept : name_(std::exchange(other.name_, {})) {}
   ~ScratchFolder();
 
-  // A folder of an index inside; keeps nothing in a cache.
+  // An index folder inside it, without a cache.
   Result<IndexFolder> folder(std::string_view name) const;
 
  private:

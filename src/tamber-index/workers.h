@@ -1,25 +1,25 @@
-// Rows that several threads take in, each for itself, while an index is built.
+// Parallel index builds: worker threads that each take batches from a shared input, within a memory budget.
 #pragma once
 
 #include "platform/engine/plan.h"
 
 namespace tamber {
 
-// Gives the next batch, or says that there is none; also once another thread has failed.
+// Returns the next batch, or nullopt at the end and once another thread has failed.
 using NextBatch = std::function<Result<std::optional<RecordBatch>>()>;
 
-// Runs the work on as many threads as there are cores, and returns the first failure.
+// Runs `work` on one thread per core, and returns the first failure.
 Result<> share_rows(const PlanNode& rows, const TaskContext& context,
                     const std::function<Result<>(const NextBatch& next)>& work);
 
-// What one worker has of the memory that an execution may use. One thread at a time.
+// The memory that one worker has reserved from the execution's budget. Released by the destructor. Not thread-safe.
 class MemoryShare {
  public:
   explicit MemoryShare(const TaskContext& context) : pool_(context.memory) {}
   ~MemoryShare() { clear(); }
   MemoryShare(const MemoryShare&) = delete;
 
-  // False when there is not so much for it. It keeps what it has then.
+  // Returns false if the budget has not enough left; what was reserved before stays reserved.
   bool grow_to(size_t bytes) {
     if (!pool_ || bytes <= held_) return true;
     if (!pool_->reserve(bytes - held_)) return false;

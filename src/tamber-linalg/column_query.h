@@ -1,29 +1,29 @@
-// Distances of one query to the rows of a column.
+// Distances of one query vector, or several, to all rows of a column.
 #pragma once
 
 #include "tamber-linalg/distance.h"
 
 namespace tamber {
 
-// From `lower` up to, but without, `upper`.
+// A half-open range: `lower` is included, `upper` is not.
 struct DistanceRange {
   std::optional<float> lower = {};
   std::optional<float> upper = {};
 };
 
-// A query ready for columns of vectors, or of lists of vectors. In lists, each vector of the query looks for its
-// nearest, and a row's distance is 1 minus the sum of how similar these are; for Hamming, the sum of their distances. A
-// value; any number of threads may use it at once.
+// A query for a column of vectors, or of lists of vectors (multivectors). For lists, each query vector is matched with
+// its most similar vector of the list (MaxSim, late interaction), and the distance is 1 minus the sum of these
+// similarities; for Hamming, the sum of the distances. A value; any number of threads may use it at once.
 class ColumnQuery {
  public:
-  // `key` holds the items of one vector, or for lists of one or more vectors end to end. Its type is that of the
-  // column's items.
+  // `key`: the items of one vector; for lists, of one or more vectors end to end. Its type must be that of the column's
+  // items.
   static Result<ColumnQuery> make(DistanceType type, const TypePtr& column, const Array& key);
 
   DistanceType distance_type() const { return type_; }
 
-  // One distance a row, whatever lies under nulls; `distances` has room for all. Returns which rows have a distance:
-  // those that are not null and, for lists, hold a vector.
+  // Writes one distance per row, also for nulls; `distances` must have room for all rows. Returns which rows have a
+  // distance: those that are not null and, for lists, not empty.
   Bitmap distances(const Array& column, float* distances) const;
 
  private:

@@ -1,4 +1,4 @@
-// K-means clustering.
+// K-means clustering (Lloyd's algorithm), which trains the centroids of IVF partitions and PQ codebooks.
 #pragma once
 
 #include "platform/base/error.h"

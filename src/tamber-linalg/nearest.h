@@ -1,4 +1,4 @@
-// Exact search for the nearest vectors.
+// Exact k-nearest-neighbour search (brute force): plan nodes that compute distances and keep the top k.
 #pragma once
 
 #include "platform/engine/plan.h"
@@ -9,16 +9,15 @@ namespace tamber {
 inline constexpr std::string_view kDistance = "_distance";
 const ArrowFieldPtr& distance_field();
 
-// The rows of the input that may be among the `count` nearest to the query, by their vectors, in the column at position
-// `vectors`. A column "_distance" takes the place of the vectors and comes last. Rows without a vector are left out; a
-// distance that is no number counts as the greatest, and lies in no range.
+// Adds the column "_distance" as the last one, in place of the vectors in column number `vectors`, and drops rows that
+// can't be among the `count` nearest. Rows without a vector are dropped, too. NaN counts as the greatest distance, and
+// lies in no range.
 //
-// Vectors are compared where they are read, as part of the input's own work on all cores.
+// Distances are computed in the input's own parallel tasks, while the vectors are still in the cache.
 PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count,
                           DistanceRange range = {});
 
-// The `count` rows with the least distances, their last column, the nearest first. Of rows that are equally far the
-// first ones are taken.
+// Top-k: sorts by the last column, the distance, and keeps the first `count` rows. Ties keep the order of the input.
 PlanNodePtr nearest_first(PlanNodePtr input, uint64_t count);
 
 }  // namespace tamber

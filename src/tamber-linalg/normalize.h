@@ -1,12 +1,12 @@
-// Vectors scaled to length 1: how vectors that are compared by their angle get on with the other distances.
+// L2 normalization: scales vectors to length 1, so that L2 and dot product can stand in for the cosine distance.
 #pragma once
 
 #include "platform/arrow/array.h"
 
 namespace tamber {
 
-// A column of vectors of Float16, Float32 or Float64, fixed-size lists, with every vector divided by its length. Nulls
-// are not kept: what lies under them is scaled like the rest. A vector of zeros becomes one of NaN.
+// Divides each vector of a column by its length. The column must be fixed-size lists of Float16, Float32 or Float64.
+// The result has no nulls: vectors under nulls are scaled like the others. A vector of zeros becomes NaNs.
 Result<ArrayPtr> normalize_vectors(const Array& vectors);
 
 // The same for the items of one vector.

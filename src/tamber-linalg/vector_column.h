@@ -1,4 +1,4 @@
-// Which columns hold vectors, and of what kind.
+// Recognizes vector columns, and tells their item type and dimension.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -6,7 +6,7 @@
 
 namespace tamber {
 
-// A column has one vector a row, a fixed-size list of numbers, or a list of any number of them.
+// One vector per row (a fixed-size list of numbers), or a list of vectors per row (multivectors).
 struct VectorType {
   TypePtr column;
   TypePtr item;
@@ -14,12 +14,12 @@ struct VectorType {
   bool in_lists;
 };
 
-// The type of a column of a table, a dotted path. Fails with kIndexError when there is no such column, or it has no
+// The vector type of a column, given as a dotted path. Fails with kIndexError if the column is missing, or doesn't have
 // vectors of Int8, UInt8, Float16, Float32 or Float64.
 Result<VectorType> vector_type(const Schema& schema, std::string_view column);
 Result<VectorType> vector_type(const TypePtr& column);
 
-// The dimension of vectors of whatever items; nothing for other types.
+// The dimension of vectors with items of any type; nullopt for other types.
 std::optional<size_t> vector_dimension(const DataType& column);
 
 // Whether numbers have a null or NaN among them. A vector with one has no distance to others.

@@ -1,4 +1,4 @@
-// Literals that take the type of the column they are compared with.
+// Type coercion of literals: a literal takes the type of the column that it is compared with.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -6,13 +6,13 @@
 
 namespace tamber {
 
-// A value (an array of one row) as one of another type, or null where that is not allowed: numbers keep their value or
-// are refused, text never becomes a number or a date. An untyped null stays as it is. A value for a dictionary type
-// takes the type of its entries.
+// Converts a value (an array of one row) to another type, or returns null if that isn't allowed. Numbers must keep
+// their value; text never becomes a number or a date. An untyped null stays as it is. For a dictionary type, the value
+// gets the type of its entries.
 ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& type);
 
-// Gives the column's type to literals compared with a column or nested field, and to those in BETWEEN and IN. Looks
-// into AND and OR, into nothing else.
+// Converts literals that are compared with a column or nested field, or stand in BETWEEN and IN. Descends only into AND
+// and OR.
 Result<ExpressionPtr> coerce_literals(const ExpressionPtr& expression, const ArrowSchema& schema);
 
 }  // namespace tamber

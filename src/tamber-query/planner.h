@@ -1,4 +1,4 @@
-// From SQL text to expressions over the columns of one table.
+// Parses SQL predicates and expressions over the columns of one table, simplifies them and binds them to the schema.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -6,23 +6,23 @@
 
 namespace tamber {
 
-// What to make of text behind a complete expression. Reads leave it out with a warning. Whatever changes data refuses
-// it, so that nobody deletes too much by "id = 1 adn owner = 2".
+// What to do with text after a complete expression. Reads ignore it with a warning. Writes refuse it, so that "id = 1
+// adn owner = 2" can't delete too much.
 enum class TrailingText { Ignore, Refuse };
 
-// Parses, simplifies and binds the expressions of one operation. Immutable, so any thread may use it; cheap to make.
-// now() is the same moment in all its texts.
+// Parses, simplifies and binds the expressions of one operation. Immutable; any thread may use it; cheap to make. now()
+// has the same value in all expressions of one planner.
 class Planner {
  public:
   explicit Planner(ArrowSchemaPtr schema);
 
-  // A condition as written after WHERE. Literals beside a column take the column's type or are refused.
+  // Parses a predicate as written after WHERE. Literals compared with a column are converted to its type, or refused.
   Result<ExpressionPtr> parse_filter(std::string_view text, TrailingText trailing) const;
-  // A value as written in a SELECT list.
+  // Parses an expression as written in a SELECT list.
   Result<ExpressionPtr> parse_expression(std::string_view text, TrailingText trailing) const;
 
-  // simplify() and bind_expression() of platform/engine/expression.h over this schema. referenced_columns() is there,
-  // too.
+  // simplify() and bind_expression() of platform/engine/expression.h, for this schema. For referenced_columns() see
+  // there.
   Result<ExpressionPtr> optimize(const ExpressionPtr& expression) const;
   Result<BoundExpressionPtr> bind(const ExpressionPtr& expression) const;
 

@@ -1,4 +1,4 @@
-// Which columns a read returns, and how each is computed.
+// Projection: which columns a read loads from storage, and the expressions that compute its output.
 #pragma once
 
 #include "platform/engine/project.h"
@@ -11,30 +11,30 @@ struct OutputColumn {
   ExpressionPtr expression;
 };
 
-// The columns to read from storage, and the expressions that make the output from them. An immutable value.
+// The plan of one projection. An immutable value.
 struct ProjectionPlan {
-  // Read from the table's own files. Blobs come as descriptions of where they lie.
+  // The columns to read from the table's own files. Blob columns are read as descriptions (position and size).
   SchemaPtr physical_schema;
-  // Columns of other storage classes; null when there is none.
+  // The columns of other storage classes; null if there are none.
   SchemaPtr sibling_schema;
-  // In output order; absent when the physical columns are the output.
+  // In output order; nullopt if the output is just the physical columns.
   std::optional<std::vector<OutputColumn>> output;
 
-  // The columns of a schema as they are stored.
+  // Returns the columns as they are stored.
   static ProjectionPlan stored(const Schema& schema);
-  // Expressions over the columns of a schema.
+  // Returns expressions over the columns of a schema.
   static Result<ProjectionPlan> computed(const Schema& schema, std::vector<OutputColumn> columns);
-  // The same from pairs of output name and SQL text.
+  // The same, with the expressions as pairs of output name and SQL text.
   static Result<ProjectionPlan> parse(const Schema& schema,
                                       std::span<const std::pair<std::string, std::string>> columns);
 
-  // Bound to batches that have the physical columns in their order.
+  // Binds the expressions to batches with the physical columns in their order.
   Result<std::vector<NamedExpression>> bind() const;
   Result<ArrowSchemaPtr> output_schema() const;
   Result<RecordBatch> project(const RecordBatch& batch) const;
 };
 
-// The schema with a description (position, size) in place of every column that holds blobs.
+// Replaces each blob column by its description (position and size).
 SchemaPtr replace_blob_columns(const SchemaPtr& schema);
 
 }  // namespace tamber

@@ -1,3 +1,4 @@
+// SQL translation: turns syntax trees into expressions.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -6,8 +7,8 @@
 
 namespace tamber {
 
-// What a syntax tree means. Literals have the types that their form tells. now() is this moment, in nanoseconds since
-// 1970. Refuses what is no part of the dialect with kInvalidInput.
+// Translates an SQL syntax tree into an expression. Literals get their type from how they are written. `now` is the
+// value of now(), in nanoseconds since 1970. Fails with kInvalidInput for syntax that is not supported.
 Result<ExpressionPtr> translate(const sql::Node& node, int64_t now);
 
 }  // namespace tamber

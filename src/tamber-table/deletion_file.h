@@ -1,4 +1,4 @@
-// The deleted rows of a fragment, in a file that is written once: more deletions make another file.
+// Deletion files (tombstones): the deleted rows of a fragment. They are immutable: further deletions write a new file.
 #pragma once
 
 #include "tamber-core/deletion_vector.h"
@@ -9,7 +9,8 @@ namespace tamber {
 
 StorePath deletion_file_path(const StorePath& base, uint64_t fragment_id, const DeletionFile& file);
 
-// Nothing is written, and nothing returned, when no row is deleted. `read_version`: the version that the writer saw.
+// Returns nullopt, and writes nothing, if no row is deleted. `read_version`: the table version that the writer started
+// from.
 Result<std::optional<DeletionFile>> write_deletions(const ObjectStore& store, const StorePath& base,
                                                     uint64_t fragment_id, uint64_t read_version,
                                                     const DeletionVector& deletions);

@@ -1,4 +1,4 @@
-// The rows of a table, as its versions record them.
+// Fragments: horizontal partitions of a table, as manifests record them.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@
 
 namespace tamber {
 
-// The size of a file, if it was recorded. One that is not known equals every other.
+// The size of a file, if recorded. An unknown size equals every other.
 class FileSize {
  public:
   FileSize(uint64_t bytes = 0) : bytes_(bytes) {}
@@ -22,22 +22,22 @@ class FileSize {
   uint64_t bytes_;
 };
 
-// A file with some columns of a fragment.
+// A data file, which holds some columns of a fragment.
 struct DataFile {
   std::string path;             // below the table's data directory
   std::vector<int32_t> fields;  // ids of the fields it holds
-  // 2.x: the column of the file for each of them. 0.x: the fields that the file was written with, once some of them are
-  // elsewhere.
+  // 2.x: for each field, its column number in the file. 0.x: the fields that the file was written with, if some of them
+  // have since moved to other files.
   std::vector<int32_t> column_indices;
   VersionNumbers version = {};
   FileSize size = {};
 
-  // Version 0.x: those that it was written with.
+  // Version 0.x: the fields that the file was written with.
   const std::vector<int32_t>& first_fields() const { return column_indices.empty() ? fields : column_indices; }
   bool operator==(const DataFile&) const = default;
 };
 
-// A file with the deleted rows of a fragment.
+// The record of a deletion file.
 struct DeletionFile {
   enum class Type : uint8_t { Array, Bitmap };
 
@@ -49,7 +49,7 @@ struct DeletionFile {
   bool operator==(const DeletionFile&) const = default;
 };
 
-// Where the stable row ids of a fragment are stored: here, or in another file.
+// The stable row ids of a fragment: stored inline, or in an external file.
 struct ExternalFile {
   std::string path;
   uint64_t offset = 0;
@@ -58,15 +58,15 @@ struct ExternalFile {
 };
 using RowIdMeta = std::variant<std::string, ExternalFile>;
 
-// Some rows of a table: data files side by side, and which rows are deleted.
+// A set of rows: data files that hold different columns of the same rows, and a deletion file.
 struct Fragment {
-  uint64_t id = 0;  // 0 also stands for "not numbered yet" in rows that are being added
+  uint64_t id = 0;  // new fragments have 0 until the commit numbers them
   std::vector<DataFile> files = {};
   std::optional<DeletionFile> deletion_file = {};
   std::optional<RowIdMeta> row_id_meta = {};
   std::optional<uint64_t> physical_rows = {};  // deleted ones included
 
-  // Rows that are not deleted, where both numbers are recorded.
+  // The number of rows that are not deleted; nullopt if not recorded.
   std::optional<uint64_t> live_rows() const;
   bool operator==(const Fragment&) const = default;
 };
@@ -76,7 +76,7 @@ size_t memory_size(const Fragment& fragment);
 // Shared by versions and readers, never changed in place.
 using FragmentList = std::shared_ptr<const std::vector<Fragment>>;
 
-// The one format version of all data files; nothing without data files.
+// The format version that all data files share; nullopt if there are no data files.
 Result<std::optional<FileVersion>> infer_file_version(const std::vector<Fragment>& fragments);
 
 }  // namespace tamber

@@ -1,4 +1,4 @@
-// What versions record about their indexes.
+// Index metadata, as manifests record it.
 #pragma once
 
 #include "platform/base/random.h"
@@ -9,7 +9,7 @@
 
 namespace tamber {
 
-// A message of a kind of index, carried along unread.
+// A protobuf message that belongs to the index type; kept as opaque bytes.
 struct IndexDetails {
   std::string type_url;
   std::string value;
@@ -28,7 +28,7 @@ struct IndexMetadata {
   bool operator==(const IndexMetadata&) const = default;
 };
 
-// The record about compactions whose indexes have yet to follow. It covers no field.
+// The name of the fragment-reuse index: see reuse.h. It covers no field.
 inline constexpr std::string_view kFragmentReuseIndex = "__tamber_frag_reuse";
 
 Result<IndexMetadata> from_message(const table::IndexMetadata& message);
@@ -36,7 +36,7 @@ table::IndexMetadata to_message(const IndexMetadata& index);
 Result<Uuid> from_message(const table::Uuid& message);
 table::Uuid to_message(const Uuid& uuid);
 
-// Drops the indexes whose fields, or all of whose fragments, are gone.
+// Drops indexes that have lost one of their fields or all their fragments.
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
                              const std::vector<Fragment>& fragments);
 

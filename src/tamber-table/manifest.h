@@ -1,4 +1,5 @@
-// One version of a table.
+// Manifest: the record of one table version. Versions are immutable (MVCC): readers keep the one that they opened, and
+// each commit writes a new one.
 #pragma once
 
 #include "tamber-core/schema.h"
@@ -11,15 +12,15 @@ struct WriterVersion {
   std::string library = "tamber";
   std::string version = "0.30.0";
 
-  // Fails for a version that is not numbers with dots; whoever asks takes such a writer for an old one.
+  // Fails if the version is not numbers separated by dots; callers then treat the writer as an old one.
   Result<bool> older_than(uint32_t major, uint32_t minor, uint32_t patch) const;
 };
 
-// Features that whoever reads or writes a version must understand.
+// Feature flags: features that a reader or writer of the version must support.
 struct FeatureFlags {
   static constexpr uint64_t kDeletionFiles = 1;
   static constexpr uint64_t kStableRowIds = 2;
-  static constexpr uint64_t kV2Files = 4;  // an older mark, only read
+  static constexpr uint64_t kV2Files = 4;  // legacy; only read
   static constexpr uint64_t kConfig = 8;   // for writers only
   static constexpr uint64_t kUnknown = ~uint64_t(15);
 
@@ -27,7 +28,7 @@ struct FeatureFlags {
   uint64_t writer = 0;
 };
 
-// Which data file format a table's files have. Texts as stored; `version` as parse_file_version() takes it.
+// The data file format of a table. `version` is text as for parse_file_version().
 struct DataStorageFormat {
   std::string file_format = "tamber";
   std::string version = "2.0";
@@ -36,7 +37,7 @@ struct DataStorageFormat {
   Result<FileVersion> file_version() const { return parse_file_version(version); }
 };
 
-// The record of one version: its columns, its fragments, its settings. A value whose large parts are shared.
+// The schema, fragments and settings of one version. A value; its large parts are shared.
 struct Manifest {
   SchemaPtr schema = std::make_shared<const Schema>();
   FragmentList fragments = std::make_shared<const std::vector<Fragment>>();
@@ -54,23 +55,23 @@ struct Manifest {
   Metadata config = {};
   std::optional<uint64_t> blob_dataset_version = {};
 
-  // Nothing when no fragment was ever there.
+  // nullopt if there was never a fragment.
   std::optional<uint64_t> largest_fragment_id() const;
-  // Over the schema and all data files; -1 when there is none.
+  // The largest field id in the schema and all data files; -1 if there is none.
   int32_t max_field_id() const;
   bool has_stable_row_ids() const { return flags.reader & FeatureFlags::kStableRowIds; }
 
-  // Sets the flags that the content asks for. Fails when only some fragments have row ids though any has, or
-  // `stable_row_ids` wants them.
+  // Sets the feature flags that the content requires. If any fragment has stable row ids, or `stable_row_ids` is set,
+  // all fragments must have them; fails otherwise.
   Result<> update_flags(bool stable_row_ids);
-  // Fail with kNotSupported when the version uses features that this library does not know.
+  // Fail with kNotSupported if the version uses features that this library doesn't know.
   Result<> check_readable() const;
   Result<> check_writable() const;
 };
 
 using ManifestPtr = std::shared_ptr<const Manifest>;
 
-// To and from the stored messages.
+// Conversion from and to protobuf messages.
 Result<Manifest> from_message(const table::Manifest& message);
 table::Manifest to_message(const Manifest& manifest);
 Result<Fragment> from_message(const table::DataFragment& message);
@@ -79,8 +80,8 @@ void to_message(const Fragment& fragment, table::DataFragment& into);  // which 
 DataFile from_message(const table::DataFile& message);
 table::DataFile to_message(const DataFile& file);
 
-// Gives a field id that two data files of one fragment hold to the later file alone, under a new id, and drops files
-// without any live field. Needed for tables that old writers left so; returns at once for others.
+// Repairs tables of old writers in which two data files of a fragment hold the same field id: the later file keeps the
+// column, under a new id. Then drops data files without any live field. Cheap if there is nothing to repair.
 void repair_field_ids(Manifest& manifest);
 
 size_t memory_size(const Manifest& manifest);

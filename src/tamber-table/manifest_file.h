@@ -1,4 +1,4 @@
-// The file that holds one version: its indexes, its manifest, and a footer that says where the manifest begins.
+// Manifest files: index metadata, the manifest, and a footer with the manifest's position.
 #pragma once
 
 #include <unordered_set>
@@ -14,23 +14,24 @@ struct ManifestFile {
   std::vector<IndexMetadata> indices;
 };
 
-// The fragments of a version as its file has them.
+// The encoded fragments of a manifest.
 struct StoredFragments {
   Buffer manifest = {};
   std::vector<std::string_view> fragments = {};  // in it
 };
 
-// `size`, when it is known, may save a request. Usually one read. Who reads many versions in a row, which share most
-// fragments, gives those of the `last` one: they are left out here, and make room for those of this version.
+// Reads a manifest, usually with one request; a known `size` may save another one. To read many versions in a row, pass
+// the fragments of the previous one as `last`: fragments that it already has are left out of the result, and `last` is
+// replaced by those of this version.
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {},
                                    StoredFragments* last = nullptr);
 
-// Files below the table's folder, "data/x.tamber"; of an index its folder.
+// Paths relative to the table's folder, such as "data/x.tamber"; for indexes, the path of their folder.
 using FileNames = std::unordered_set<std::string>;
-// All that a version names.
+// Adds all files that a version refers to.
 void add_files(const ManifestFile& version, FileNames& names);
 
-// What can be had without a look at the fragments, however many there are.
+// The fields that can be read without parsing fragments, however many there are.
 struct ManifestSummary {
   uint64_t version = 0;
   uint64_t timestamp = 0;        // nanoseconds since 1970; 0: none
@@ -39,7 +40,7 @@ struct ManifestSummary {
 Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,
                                               std::optional<uint64_t> size = {});
 
-// The whole file. Sets the manifest's index_section.
+// Encodes the whole file. Sets the manifest's index_section.
 Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetadata>& indices);
 
 }  // namespace tamber

@@ -1,5 +1,5 @@
-// The fragment-reuse index: compactions that a table's indexes have yet to follow. Until they do, they are told what
-// became of their rows whenever they are asked.
+// Fragment-reuse index (deferred index remapping): a log of compactions that the table's indexes have not been
+// rewritten for yet. Until then, row addresses from these indexes are remapped in each search.
 #pragma once
 
 #include "tamber-core/row_moves.h"
@@ -11,25 +11,26 @@ namespace tamber {
 
 using PendingCompactions = table::FragmentReuseIndexDetails::InlineContent;
 
-// What a record named kFragmentReuseIndex keeps, here or in a file of its own.
+// Reads the log from the record named kFragmentReuseIndex, or from the file that it refers to.
 Result<PendingCompactions> read_pending(const ObjectStore& store, const StorePath& base, const IndexMetadata& record);
-// Makes the record that takes the place of `before`, which may be null. `covered`: fragments that it names as its own.
+// Writes the log, and returns the record that replaces `before`, which may be null. `covered`: the fragments for the
+// record's own fragment bitmap.
 Result<IndexMetadata> write_pending(const ObjectStore& store, const StorePath& base, const PendingCompactions& pending,
                                     RoaringBitmap covered, uint64_t dataset_version, const IndexMetadata* before);
 
-// `kept`: the old addresses of the rows that were not deleted.
+// Makes the log entry of one compaction. `kept`: old addresses of the rows that were not deleted.
 table::FragmentReuseIndexDetails::Group pending_group(const RowIdTreeMap& kept,
                                                       const std::vector<Fragment>& old_fragments,
                                                       const std::vector<Fragment>& new_fragments);
-// All new fragments.
+// The fragments that all compactions in the log have written.
 RoaringBitmap written_fragments(const PendingCompactions& pending);
 Result<std::vector<Compaction>> compactions(const PendingCompactions& pending);
 
-// Gives all records the fragments that now hold the rows of theirs. Of fragments that were put together with others,
-// whose rows an index does not have, it keeps none. When nobody can tell, a warning says so, and they stay as they are.
+// Remaps the fragment bitmaps of all indexes to the fragments that hold their rows now. A new fragment that also has
+// rows from fragments outside the index is left out. If the log can't be read, this logs a warning and changes nothing.
 void follow_pending(const ObjectStore& store, const StorePath& base, std::vector<IndexMetadata>& indices);
 
-// Two writers changed what was pending `before`: what is pending after both.
+// Three-way merge of the log: `ours` and `theirs` are the versions of two writers who both started from `before`.
 PendingCompactions join_pending(const PendingCompactions& before, const PendingCompactions& ours,
                                 const PendingCompactions& theirs);
 

@@ -1,4 +1,4 @@
-// The last step of every read of a fragment: rows learn where they lie, and deleted ones go.
+// Last step of every read of a fragment: drops deleted rows (tombstones) and adds the columns _rowid and _rowaddr.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -12,14 +12,14 @@ struct RowColumns {
   uint32_t fragment_id = 0;
   bool with_row_id = false;       // column _rowid
   bool with_row_address = false;  // column _rowaddr, behind it
-  // Null: rows have no ids but their addresses.
+  // Null: the table has no stable row ids, and _rowid is the address.
   RowIdSequencePtr ids = {};
-  // Null: no row is deleted. Deleted rows are dropped, or stay without id and address.
+  // Null: no row is deleted. Deleted rows are dropped, or with `keep_deleted` stay with null as id and address.
   std::shared_ptr<const DeletionVector> deletions = {};
   bool keep_deleted = false;
 };
 
-// `rows` are the offsets, in the fragment, of the rows that the batch holds.
+// `rows`: the offsets in the fragment of the batch's rows.
 Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns);
 
 }  // namespace tamber

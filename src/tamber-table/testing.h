@@ -1,4 +1,4 @@
-// Records for tests.
+// Factory functions of fragments, schemas and manifests for tests.
 #pragma once
 
 #include <fmt/format.h>

@@ -1,5 +1,6 @@
-// What a write changes: the record that the commit checks against other writers' records, turns into the next version,
-// and stores beside the versions for those who come later.
+// Transactions, for optimistic concurrency control. Each write records what it changes; the commit checks this against
+// the transactions of concurrent writers, builds the next version from it, and stores it for the checks of later
+// writers.
 #pragma once
 
 #include <map>
@@ -22,7 +23,7 @@ struct Append {
   bool operator==(const Append&) const = default;
 };
 
-// Rows were deleted: some fragments have new deletion files, others are gone.
+// Deletes rows: some fragments get new deletion files, others are removed.
 struct Delete {
   std::vector<Fragment> updated_fragments;
   std::vector<uint64_t> deleted_fragment_ids;
@@ -30,7 +31,7 @@ struct Delete {
   bool operator==(const Delete&) const = default;
 };
 
-// New contents and a new schema. Also how a table begins.
+// Replaces the contents and the schema. Also creates a table.
 struct Overwrite {
   std::vector<Fragment> fragments;
   SchemaPtr schema;
@@ -44,7 +45,7 @@ struct CreateIndex {
   bool operator==(const CreateIndex&) const = default;
 };
 
-// The same rows in other fragments.
+// Compaction: moves rows into other fragments.
 struct Rewrite {
   struct Group {
     std::vector<Fragment> old_fragments, new_fragments;
@@ -70,14 +71,14 @@ struct DataReplacement {
   bool operator==(const DataReplacement&) const = default;
 };
 
-// Other columns for the same rows: every fragment as it shall be.
+// Adds or replaces columns. `fragments` is the complete new list.
 struct Merge {
   std::vector<Fragment> fragments;
   SchemaPtr schema;
   bool operator==(const Merge&) const = default;
 };
 
-// An old version becomes the newest one.
+// Makes an old version the newest one.
 struct Restore {
   uint64_t version;
   bool operator==(const Restore&) const = default;
@@ -88,8 +89,8 @@ struct ReserveFragments {
   bool operator==(const ReserveFragments&) const = default;
 };
 
-// Rows were replaced: the old ones deleted in updated and removed fragments, the new ones in new fragments; or columns
-// of updated fragments were rewritten in place, which `fields_modified` names.
+// Replaces rows: the old ones are deleted in updated and removed fragments, the new ones are in new fragments. Or
+// rewrites the columns `fields_modified` of updated fragments in place.
 struct Update {
   std::vector<uint64_t> removed_fragment_ids;
   std::vector<Fragment> updated_fragments;
@@ -98,7 +99,7 @@ struct Update {
   bool operator==(const Update&) const = default;
 };
 
-// Fewer columns, other names: nothing but the schema.
+// Drops or renames columns: changes only the schema.
 struct Project {
   SchemaPtr schema;
   bool operator==(const Project&) const = default;
@@ -120,7 +121,7 @@ using Operation = std::variant<op::Append, op::Delete, op::Overwrite, op::Create
 // "Append", "Delete", …
 std::string_view name_of(const Operation& operation);
 
-// One write: a plain value. The uuid tells it from every other, also when its publication must be recognised later.
+// One write: a plain value. The uuid identifies it, also to find out later whether it was committed.
 struct Transaction {
   uint64_t read_version;  // the version that the writer saw
   Operation operation;
@@ -129,10 +130,10 @@ struct Transaction {
   std::string uuid = make_uuid_text();
 };
 
-// For the budget of caches: about right.
+// Bytes in memory, roughly, for cache budgets.
 size_t memory_size(const Transaction& transaction);
 
-// Stored form: one message, nothing around it.
+// The stored form is one protobuf message without header or footer.
 Result<Buffer> encode_transaction(const Transaction& transaction);
 Result<Transaction> decode_transaction(const Buffer& bytes);
 

@@ -1,4 +1,4 @@
-// The B-tree: values in order, in pages of which only the least and the greatest value stay in memory.
+// B-tree index: sorted values in pages. Only the minimum and maximum of each page (its zone map) stay in memory.
 #pragma once
 
 #include "tamber-index/index.h"

@@ -1,4 +1,4 @@
-// The tokens of an index, and those that a word with typos may mean (fuzzy search, Levenshtein distance).
+// The term dictionary of a full-text index, and fuzzy matching of its tokens by Levenshtein edit distance.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -6,23 +6,23 @@
 
 namespace tamber {
 
-// Tokens in the order of their bytes, each with the number under which its postings are found. Immutable.
+// Sorted tokens, each with the id of its posting list. Immutable.
 class Dictionary {
  public:
   Dictionary() = default;
-  // A Utf8 column in order.
+  // `texts`: a sorted Utf8 column.
   Dictionary(ArrayPtr texts, std::vector<uint32_t> ids) : texts_(std::move(texts)), ids_(std::move(ids)) {}
-  // From the columns _token and _token_id of an index file. Numbers must be below `num_lists`.
+  // From the columns _token and _token_id of an index file. Fails if an id is not below `num_lists`.
   static Result<Dictionary> make(const RecordBatch& tokens, size_t num_lists);
 
   size_t size() const { return ids_.size(); }
   std::string_view operator[](size_t i) const { return TextColumn<int32_t>(*texts_)[i]; }
   uint32_t id(size_t i) const { return ids_[i]; }
-  // Where a token stands.
+  // The position of a token.
   std::optional<size_t> find(std::string_view token) const;
-  // The first token not before this text.
+  // The position of the first token that is not less than this text.
   size_t lower_bound(std::string_view text) const;
-  // The first token after `from` that does not begin with this text, as the one at `from` does.
+  // `from` is the position of a token with this prefix: the position of the first later token without it.
   size_t end_of_prefix(size_t from, std::string_view prefix) const;
 
   size_t memory() const { return texts_ ? sliced_size(*texts_) + 4 * ids_.size() : 0; }
@@ -32,25 +32,27 @@ class Dictionary {
   std::vector<uint32_t> ids_;
 };
 
-// Finds tokens that are one word but for a few characters inserted, left out or replaced. One thread at a time.
+// Finds the tokens within an edit distance of one word; an edit inserts, deletes or replaces one character. Not
+// thread-safe.
 class TypoMatcher {
  public:
-  // The first `prefix` bytes of the word must be right.
+  // The first `prefix` bytes of the word must match exactly.
   TypoMatcher(std::string_view word, uint32_t typos, size_t prefix = 0);
 
   bool matches(std::string_view token);
-  // The first `most` of them, by their places.
+  // The positions of the first `limit` matches.
   std::vector<size_t> find(const Dictionary& dictionary, size_t most);
 
  private:
-  // Compares a token as far as it may still match. Gives the length of the part that no token can begin with, or 0.
+  // Compares a token until it can't match any more. Returns the length of the prefix that rules out every token that
+  // begins with it, or 0.
   size_t compare(std::string_view token);
 
   std::string prefix_;
   std::u32string word_;
   size_t typos_;
-  // Of the last token: its characters, and for each the distances between the token up to there and the beginnings of
-  // the word whose length is about the same. The next token mostly begins like it.
+  // The dynamic-programming table of the last token: its characters, and for each a band of edit distances between the
+  // token up to there and the prefixes of the word. Rows of the prefix shared with the next token are reused.
   std::u32string characters_;
   std::vector<uint32_t> distances_;
 };

@@ -1,4 +1,4 @@
-// The full-text index: ranks texts by the words they have (BM25), alone, all together or as a phrase, with typos too.
+// Full-text index (inverted index): BM25 ranking of texts by any or all words, phrase search and fuzzy search.
 #pragma once
 
 #include "tamber-index/index.h"

@@ -1,11 +1,12 @@
-// The n-gram index: which texts may contain a piece of text, by the runs of three letters and digits that both have.
+// N-gram index: finds the texts that may contain a substring by the trigrams (three letters or digits in a row) that
+// both have.
 #pragma once
 
 #include "tamber-index/index.h"
 
 namespace tamber {
 
-// Only for contains(), of a text that has such a run.
+// Predicate pushdown for contains() with a substring that has at least one trigram.
 std::optional<IndexQuery> ngram_query(const Expression& condition, const DataType& column);
 Result<> build_ngram(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                      const TaskContext& context);

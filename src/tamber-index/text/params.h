@@ -1,4 +1,4 @@
-// The settings of a full-text index, and their JSON, which index files keep.
+// Settings of a full-text index, and the JSON form in which index files store them.
 #pragma once
 
 #include <optional>
@@ -31,13 +31,14 @@ enum class Language : uint8_t {
 };
 std::string_view to_text(Language language);
 
-// How texts become tokens. The same for the rows of an index and for the words that are looked for, so it stays with
-// the index for life.
+// How texts are split into tokens. Rows and queries need the same settings, so they never change during the life of an
+// index.
 struct TextParams {
-  std::string base_tokenizer = "simple";  // letters and digits; or "whitespace", or "raw": the whole text is a token
-  Language language = Language::English;  // of stems and stop words
-  bool with_position = false;             // needed to find phrases
-  std::optional<uint64_t> max_token_length = 40;  // tokens of so many bytes are left out
+  // "simple": words are runs of letters and digits; "whitespace": splits at spaces; "raw": the whole text is one token.
+  std::string base_tokenizer = "simple";
+  Language language = Language::English;          // for stemming and stop words
+  bool with_position = false;                     // needed for phrase search
+  std::optional<uint64_t> max_token_length = 40;  // words of this many bytes or more are dropped
   bool lower_case = true;
   bool stem = true;
   bool remove_stop_words = true;
@@ -47,11 +48,10 @@ struct TextParams {
 };
 
 std::string to_json(const TextParams& params);
-// Keys that are missing may mean something else than the defaults above: no limit of length, for one. Errors say the
-// line and column.
+// Defaults for missing keys differ from those above: no limit of length, for example. Errors name the line and column.
 Result<TextParams> parse_text_params(std::string_view json);
 
-// A JSON array of numbers, for what else index files keep as text.
+// Parses a JSON array of numbers, which index files use for other metadata.
 template <class T>
 Result<std::vector<T>> parse_numbers(std::string_view json);
 

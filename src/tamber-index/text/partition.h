@@ -1,4 +1,4 @@
-// One partition of a full-text index in its files.
+// One partition of a full-text index: reading and writing its files.
 #pragma once
 
 #include "tamber-index/folder.h"
@@ -7,31 +7,31 @@
 
 namespace tamber {
 
-// An open partition: its tokens and documents are in memory, posting lists are read when they are asked for, and stay
-// in the folder's cache. Immutable; any thread may use it, and may have to wait for reads.
+// An open partition. Tokens and document lengths are in memory; posting lists are read on demand and stay in the
+// folder's cache. Immutable; any thread may call it, and calls may block on reads.
 class TextPartition {
  public:
   static Result<std::shared_ptr<const TextPartition>> open(const IndexFolder& folder, uint64_t id);
-  // The only partition of an index that is laid out as they were at first.
+  // For indexes of the oldest layout, which have one partition.
   static Result<std::shared_ptr<const TextPartition>> open_legacy(const IndexFolder& folder);
 
   const Dictionary& tokens() const { return tokens_; }
   std::span<const uint64_t> rows() const { return rows_; }
   std::span<const uint32_t> lengths() const { return lengths_; }
   TextStatistics statistics() const { return statistics_; }
-  uint32_t count(uint32_t token) const { return counts_[token]; }  // documents that have it
+  uint32_t count(uint32_t token) const { return counts_[token]; }  // document frequency
   bool is_legacy() const { return !first_rows_.empty(); }
   bool has_positions() const { return has_positions_; }
   size_t memory() const;
 
-  // Whether a list is in memory.
+  // Whether a posting list is in the cache.
   bool has_postings(uint32_t token) const { return cache_.get<PostingList>(std::to_string(token)) != nullptr; }
-  // By the token's number.
+  // By token id.
   Result<std::shared_ptr<const PostingList>> postings(uint32_t token) const;
   Result<std::shared_ptr<const PositionList>> positions(uint32_t token) const;
-  // All posting lists, without positions, into the cache.
+  // Loads all posting lists into the cache, without positions.
   Result<> load_postings() const;
-  // What the blocks' highest scores of a token are to be multiplied with, for an index of these statistics.
+  // The factor that turns a token's stored maximum scores into upper bounds for an index with these statistics.
   float bound(uint32_t token, const TextStatistics& index, float rarity) const;
 
  private:
@@ -39,7 +39,7 @@ class TextPartition {
   struct Posting {
     uint32_t document;
     uint32_t frequency;
-    uint32_t row;  // where its positions lie in the batch that was read
+    uint32_t row;  // row of its positions in the batch that was read
   };
 
   TextPartition(const IndexFolder& folder, std::string name, FileReader lists)
@@ -59,24 +59,24 @@ class TextPartition {
   std::vector<uint32_t> counts_;
   TextStatistics statistics_;
   bool has_positions_ = false;
-  float score_factor_ = 1;            // that the stored scores lack
-  std::vector<uint64_t> first_rows_;  // legacy: of each token's postings
+  float score_factor_ = 1;            // constant factor that the stored scores were written without
+  std::vector<uint64_t> first_rows_;  // legacy: first row of each token's postings
 };
 using TextPartitionPtr = std::shared_ptr<const TextPartition>;
 
-// The rarity of a token as it went into the stored scores. Single numbers are rounded at each step, which makes up to a
-// tenth of it, or all, where nearly all documents have the token.
+// The IDF of a token as it went into the stored scores, with float rounding at each step. Rounding can change it by a
+// tenth, or make it 0, if nearly all documents have the token.
 inline float stored_rarity(uint64_t documents, uint64_t with_token) {
   auto all = static_cast<float>(documents), n = static_cast<float>(with_token);
   return std::log((all - n + 0.5f) / (n + 0.5f) + 1);
 }
 
-// All that it has, to be written again.
+// Reads back everything in the partition, to merge it into a new one.
 TextSource source_of(TextPartitionPtr partition);
 
-// Writes the documents that are left of all sources into new partitions, and what ties them together: a whole index.
+// Merges the live documents of all sources into new partitions, and writes the metadata: a complete index.
 Result<> write_text_index(std::vector<TextSource> sources, const TextParams& params, const IndexFolder& into);
-// The files of one partition.
+// Writes the files of one partition.
 Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool with_positions,
                          const IndexFolder& into);
 

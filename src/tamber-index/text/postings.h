@@ -1,4 +1,4 @@
-// Which documents have which tokens, while they are on their way into the files of an index.
+// Postings in memory while an index is built or merged.
 #pragma once
 
 #include <functional>
@@ -9,8 +9,8 @@
 
 namespace tamber {
 
-// A long list of numbers under way. Its memory comes from buffers that were used before: to touch new pages costs more
-// than all that is done with the numbers.
+// A growing array of numbers. Its memory comes from recycled buffers: page faults of fresh memory would cost more than
+// all the work on the numbers.
 class Numbers {
  public:
   size_t size() const { return bytes_.size() / sizeof(uint32_t); }
@@ -30,32 +30,32 @@ class Numbers {
   MutableBuffer bytes_;
 };
 
-// The postings of consecutive tokens, one token behind the other, documents ascending.
+// The postings of consecutive tokens, one token after the other, with ascending documents.
 struct TokenPostings {
-  std::vector<uint64_t> starts = {0};  // of each token, and behind the last one
+  std::vector<uint64_t> starts = {0};  // start of each token's postings, and the end
   Numbers documents;
   Numbers frequencies;
-  Numbers positions;  // as many for each posting as its frequency says; none when they are not kept
+  Numbers positions;  // as many per posting as its frequency; empty if not kept
 };
 
-// Some documents with their tokens, in memory or in files.
+// Documents with their tokens, in memory or in files: the input of a merge.
 struct TextSource {
-  std::vector<uint64_t> rows;     // of each document; kNoRow: it is gone
-  std::vector<uint32_t> lengths;  // of each document, in tokens
+  std::vector<uint64_t> rows;     // by document; kNoRow: deleted
+  std::vector<uint32_t> lengths;  // by document, in tokens
   Dictionary tokens;
-  std::vector<uint32_t> counts;  // how many documents have a token, by its number
-  // Of the tokens at the places [first, last) of the dictionary. Any thread may call this, and may have to wait.
+  std::vector<uint32_t> counts;  // document frequency, by token id
+  // Reads the postings of the tokens [first, last) of the dictionary. Any thread may call it, and calls may block.
   std::function<Result<TokenPostings>(size_t first, size_t last)> read;
 };
 
-// Turns texts into postings. One thread at a time.
+// Tokenizes texts and collects their postings. Not thread-safe.
 class PostingGatherer {
  public:
   PostingGatherer(Tokenizer tokenizer, bool with_positions);
 
-  // Tokens of one row may be given in several documents.
+  // A row may be added several times: each text is a document of its own.
   void add(std::string_view text, uint64_t row);
-  // Bytes that this needs, with what finish() will need.
+  // Bytes in use, with those that finish() will need.
   size_t memory() const;
   size_t num_documents() const { return rows_.size(); }
 
@@ -68,18 +68,18 @@ class PostingGatherer {
 
   Tokenizer tokenizer_;
   bool with_positions_;
-  TextNumbers words_;   // the token that a word becomes: texts repeat few words, and stems are dear
-  TextNumbers tokens_;  // numbered in the order in which they were met
+  TextNumbers words_;   // cache of the token id for each word: texts repeat few words, and stemming is slow
+  TextNumbers tokens_;  // token ids, in order of first occurrence
 
-  // A posting for each different token of each document, document by document.
+  // One posting for each distinct token of each document, document by document.
   std::vector<uint64_t> rows_;
   std::vector<uint32_t> lengths_;
-  std::vector<uint64_t> ends_;  // of each document's postings
+  std::vector<uint64_t> ends_;  // end of each document's postings
   Numbers postings_, frequencies_, positions_;
 
   struct Seen {
     uint32_t document = UINT32_MAX;
-    uint32_t posting;  // counted from the document's first
+    uint32_t posting;  // relative to the document's first
   };
   std::vector<Seen> seen_;  // by token
   struct Word {
@@ -87,11 +87,11 @@ class PostingGatherer {
     uint32_t position;
     uint32_t hash;
   };
-  std::vector<Word> next_;                                  // that are on their way from memory
-  std::vector<std::pair<uint32_t, uint32_t>> occurrences_;  // in the document at hand: posting and position
+  std::vector<Word> next_;                                  // words whose hash slots are being prefetched
+  std::vector<std::pair<uint32_t, uint32_t>> occurrences_;  // of the current document: posting and position
 };
 
-// Calls visit(text, row) for the texts of a column, which may be lists of them; nulls are left out.
+// Calls visit(text, row) for each text of a column of texts or lists of texts. Skips nulls.
 Result<> for_each_text(const Array& column, std::span<const uint64_t> rows,
                        const std::function<void(std::string_view, uint64_t)>& visit);
 

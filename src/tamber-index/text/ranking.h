@@ -1,4 +1,4 @@
-// Which texts match a query, and how well: BM25, whether or not an index has them.
+// BM25 ranking of texts, with or without an index.
 #pragma once
 
 #include <cmath>
@@ -8,18 +8,18 @@
 
 namespace tamber {
 
-// The documents of a whole index, which all scores refer to.
+// Corpus statistics of a whole index, which BM25 scores are based on.
 struct TextStatistics {
   uint64_t documents = 0;
   uint64_t tokens = 0;
 
-  // What a document's length does to the weight of its words. Without documents each has the average length.
+  // BM25 length normalization (k1 = 1.2, b = 0.75). Without documents each has the average length.
   float length_norm(uint32_t length) const {
     if (documents == 0 || tokens == 0) return 1.2f;
     float average = static_cast<float>(tokens) / static_cast<float>(documents);
     return (static_cast<float>(length) * 0.75f / average + 0.25f) * 1.2f;
   }
-  // How much a token says that so many documents have.
+  // IDF (inverse document frequency) of a token that `with_token` documents have.
   float rarity(uint64_t with_token) const {
     double n = static_cast<double>(with_token), all = static_cast<double>(std::max(documents, with_token));
     return static_cast<float>(std::log1p((all - n + 0.5) / (n + 0.5)));
@@ -29,38 +29,38 @@ inline float token_score(float frequency, float length_norm, float rarity) {
   return frequency * 2.2f / (length_norm + frequency) * rarity;
 }
 
-// A text query over one index. Immutable.
+// A text query resolved against one index: its tokens with their IDF. Immutable.
 struct TextRanking {
   struct Term {
     std::string token;
-    uint64_t documents;  // that have it
+    uint64_t documents;  // document frequency
     float rarity;
   };
   struct Place {
     uint32_t term;
     uint32_t position;
   };
-  // Each token once, the rarest first. Scores are added up in this order, and so are the same bits wherever a document
-  // is found.
+  // Each token once, the rarest first. Scores are always added up in this order, so that a document gets the same bits
+  // wherever it is scored.
   std::vector<Term> terms;
-  std::vector<std::vector<uint32_t>> words;  // for each typed word the terms that stand for it
-  bool all = false;                          // each word must occur
-  std::vector<Place> phrase;                 // or these, one behind the other
+  std::vector<std::vector<uint32_t>> words;  // for each word of the query, the terms that it expands to
+  bool all = false;                          // AND: each word must occur
+  std::vector<Place> phrase;                 // phrase search: these terms, one after the other
   uint32_t slop = 0;
   TextStatistics statistics;
-  // Words with typos, when all tokens of the index that they may mean are among the terms. Then other tokens that they
-  // may mean are new to the index.
+  // Fuzzy search: the words of the query, if `terms` has all their matches in the index. Any other token that matches
+  // one of them is then new to the index.
   std::vector<std::string> typed;
   uint32_t typos = 0;
   size_t prefix = 0;
 };
 
-// Whether the words of a phrase stand one behind the other, each up to `slop` further than typed. The positions of each
-// ascend. `reached` is memory to be used again.
+// Phrase matching: whether the words occur one after the other, each at most `slop` positions later than in the query.
+// The positions of each word must ascend.
 class PhraseMatcher {
  public:
   explicit PhraseMatcher(const TextRanking& ranking) : ranking_(ranking) {}
-  // positions(term) gives the positions of a term.
+  // positions(term) returns the positions of a term.
   template <class Positions>
   bool matches(Positions&& positions);
 
@@ -69,15 +69,16 @@ class PhraseMatcher {
   std::vector<int64_t> reached_, next_;
 };
 
-// Scores texts that no index has. One thread at a time.
+// Scores texts that are not in the index. Not thread-safe.
 class TextScorer {
  public:
   TextScorer(std::shared_ptr<const TextRanking> ranking, Tokenizer tokenizer);
-  // 0 for a text that does not match.
+  // Returns 0 for a text that doesn't match.
   float score(std::string_view text);
 
  private:
-  // What a token is to the query, besides the number of a term.
+  // The meaning of a token for the query is the number of a term, or one of these: no match, or a match that is new to
+  // the index.
   enum : uint32_t { kNothing = UINT32_MAX, kNew = UINT32_MAX - 1 };
   uint32_t meaning_of(const std::string& token);
 
@@ -86,7 +87,7 @@ class TextScorer {
   std::vector<TypoMatcher> typed_;
   PhraseMatcher phrase_;
   std::unordered_map<std::string, uint32_t> meanings_;
-  // Of the text at hand: where each term stands, and how often tokens that are new to the index.
+  // Of the current text: the positions of each term, and the frequencies of matching tokens that are new to the index.
   std::vector<std::vector<uint32_t>> positions_;
   std::map<std::string, uint32_t> new_tokens_;
 };
@@ -96,7 +97,7 @@ bool PhraseMatcher::matches(Positions&& positions) {
   for (size_t i = 0; i < ranking_.phrase.size(); ++i) {
     const auto& place = ranking_.phrase[i];
     next_.clear();
-    size_t k = 0;  // the last place reached that is not behind the position
+    size_t k = 0;  // the last match of the words so far that is not after the position
     for (uint32_t position : positions(place.term)) {
       int64_t at = int64_t(position) - place.position;
       if (i > 0) {

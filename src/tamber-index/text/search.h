@@ -1,4 +1,4 @@
-// The best documents for a text query, found in posting lists (top-k, block-max).
+// Top-k search over posting lists with block-max pruning.
 #pragma once
 
 #include <atomic>
@@ -9,7 +9,7 @@
 
 namespace tamber {
 
-// The documents that have one token, as the file keeps them. Immutable.
+// The posting list of one token, compressed as in the file. Immutable.
 struct PostingList {
   struct Block {
     uint32_t first_document;
@@ -27,9 +27,9 @@ inline size_t memory_size(const PostingList& list) {
   return sizeof list + list.blocks.size() * sizeof(PostingList::Block) + list.bytes.size();
 }
 
-// Where a token stands in each of its documents, in the order of its posting list.
+// The positions of a token in each of its documents, in the order of its posting list.
 struct PositionList {
-  std::vector<uint64_t> starts;  // one more than there are documents
+  std::vector<uint64_t> starts;  // one per document, and the end
   std::vector<uint32_t> positions;
 
   std::span<const uint32_t> of(size_t posting) const {
@@ -40,24 +40,25 @@ inline size_t memory_size(const PositionList& list) {
   return sizeof list + 8 * list.starts.size() + 4 * list.positions.size();
 }
 
-// The best rows so far. Several searches of one query may share a floor: a score below it is not among the best.
+// The top-k rows so far. Parallel searches of one query share a score threshold (`floor`): rows below it can't be in
+// the result.
 class BestRows {
  public:
   struct Row {
     uint64_t id;
     float score;
-    // The better first; of equal ones the same each time.
+    // Best first; ties are broken by id, so that results are deterministic.
     bool operator<(const Row& other) const { return score != other.score ? score > other.score : id < other.id; }
   };
 
-  // With `repeats` a row may be offered several times, and counts once. The floor is the worst score times
-  // `wand_factor`.
+  // With `repeats` a row may be offered several times, and only its best score counts. The floor is the k-th best score
+  // times `wand_factor`.
   BestRows(uint64_t count, std::atomic<float>& floor, bool repeats, float wand_factor)
       : count_(count), shared_floor_(floor), repeats_(repeats), wand_factor_(wand_factor) {}
 
   float floor() const { return std::max(floor_, shared_floor_.load(std::memory_order_relaxed)); }
   void offer(Row row);
-  // In no order.
+  // Unsorted.
   std::vector<Row> take() { return std::move(rows_); }
 
  private:
@@ -66,22 +67,22 @@ class BestRows {
   float floor_ = 0;
   bool repeats_;
   float wand_factor_;
-  std::vector<Row> rows_;  // once full, a heap with the worst in front
+  std::vector<Row> rows_;  // once full, a heap with the worst row on top
   std::unordered_map<uint64_t, float> scores_;
 };
 
-// What one partition of an index has for a query. The lists of terms that it lacks are null.
+// The data of one partition that a query needs. The lists of terms that the partition lacks are null.
 struct TextMatches {
   const TextRanking* ranking;
   std::span<const uint64_t> rows;                              // by document
   std::span<const float> length_norms;                         // by document
   std::vector<std::shared_ptr<const PostingList>> lists;       // by term
   std::vector<std::shared_ptr<const PositionList>> positions;  // by term, for phrases
-  std::vector<float> bounds;  // by term: what its blocks' highest scores are to be multiplied with
+  std::vector<float> bounds;                                   // by term: factor for the maximum scores of its blocks
 };
 
-// Offers the documents in [begin, end) that match, as far as they may be among the best. Null allows all rows. Returns
-// how many documents were scored.
+// Scores the matching documents in [begin, end) and offers those that may be in the top k. `allowed` is a prefilter;
+// null allows all rows. Returns how many documents were scored.
 uint64_t search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
                           BestRows& best);
 

@@ -1,4 +1,4 @@
-// A hash table from texts to numbers.
+// A hash map from strings to numbers.
 #pragma once
 
 #include <cstring>
@@ -8,21 +8,21 @@
 
 namespace tamber {
 
-// Made for words that are met again and again: looking one up touches two places in memory.
+// Open addressing, made for repeated lookups of the same words: each touches two places in memory.
 class TextNumbers {
  public:
   static constexpr uint32_t kNew = UINT32_MAX;
 
   TextNumbers() : slots_(1024) {}
 
-  // Brings what find() needs from memory. To say early which texts will be looked up hides most of that time.
+  // Returns the hash for find(), and prefetches its slot. Call it some words ahead to hide the memory latency.
   uint32_t prepare(std::string_view text) const {
     auto hash = static_cast<uint32_t>(std::hash<std::string_view>()(text));
     __builtin_prefetch(&slots_[hash & (slots_.size() - 1)]);
     return hash;
   }
   uint32_t& operator[](std::string_view text) { return find(text, prepare(text)); }
-  // The number of a text, kNew until it is set. Valid until the next call.
+  // The number of a text; inserts it as kNew if it is missing. The reference is valid until the next call.
   uint32_t& find(std::string_view text, uint32_t hash) {
     size_t mask = slots_.size() - 1, i = hash & mask;
     for (; slots_[i].used; i = (i + 1) & mask)
@@ -37,7 +37,7 @@ class TextNumbers {
     return slots_[i].number;
   }
 
-  // Calls visit(text, number), in no order.
+  // Calls visit(text, number) for each entry, in no order.
   template <class Visit>
   void for_each(Visit&& visit) const {
     for (const auto& slot : slots_)
@@ -48,7 +48,7 @@ class TextNumbers {
 
  private:
   struct Slot {
-    uint64_t offset;  // of the text in `texts_`
+    uint64_t offset;  // position of the text in `texts_`
     uint32_t length;
     uint32_t hash;
     uint32_t number;
@@ -67,7 +67,7 @@ class TextNumbers {
     slots_ = std::move(larger);
   }
 
-  std::vector<Slot> slots_;  // a power of two, at most half of them used
+  std::vector<Slot> slots_;  // a power of two, at most half full
   size_t size_ = 0;
   std::string texts_;
 };

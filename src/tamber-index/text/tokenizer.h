@@ -1,4 +1,4 @@
-// From texts to tokens, by the settings of an index.
+// The tokenizer of full-text indexes: splits, lower-cases, folds, stems, and drops stop words.
 #pragma once
 
 #include <memory>
@@ -13,20 +13,20 @@ namespace tamber {
 
 struct Token {
   std::string text;
-  uint32_t position;  // among all words of the text, those without a token included
+  uint32_t position;  // word number in the text; words without a token count, too
 };
 
-// Splits texts into words and makes tokens of these. What becomes of a word depends on nothing but the word, so whoever
-// meets the same ones again and again may remember their tokens. One thread at a time.
+// Splits texts into words, and turns each word into a token. The token depends only on the word, so callers may cache
+// it. Not thread-safe.
 class Tokenizer {
  public:
-  // Fails for settings that nobody can follow; the same ones always give the same answer.
+  // Fails for invalid settings. The same settings always give the same result.
   static Result<Tokenizer> make(const TextParams& params);
 
   // Calls visit(word, position) for each word of a text.
   template <class Visit>
   void split(std::string_view text, Visit&& visit) const;
-  // The token of a word, if it has one. Overwritten by the next call.
+  // The token of a word, or null if it is dropped. Valid until the next call.
   const std::string* token(std::string_view word);
 
   std::vector<Token> tokens(std::string_view text);
@@ -45,7 +45,7 @@ class Tokenizer {
   std::string token_;
 };
 
-// The runs of letters and digits, as they are typed.
+// Calls visit(word, position) for each run of letters and digits, unchanged.
 template <class Visit>
 void split_words(std::string_view text, Visit&& visit) {
   uint32_t position = 0;

@@ -1,4 +1,4 @@
-// Which characters make words, and which words say nothing: the tables behind the tokenizer.
+// Character classes, case folding and stop words: the tables behind the tokenizer.
 #pragma once
 
 #include <string>
@@ -8,15 +8,15 @@
 
 namespace tamber {
 
-// Letters and digits of all scripts, with the marks that Unicode counts as letters.
+// Whether this is a letter or digit of any script, or a mark that Unicode counts as a letter.
 bool in_words(char32_t character);
 
-// Character by character, whatever stands beside it.
+// Converts each character on its own, without context rules.
 void lower_case(std::string& text);
-// "é" becomes "e", "ß" "ss"; characters without an equivalent stay.
+// ASCII folding: "é" becomes "e", "ß" becomes "ss"; characters without an equivalent stay.
 void fold_to_ascii(std::string& text);
 
-// Separated by spaces; empty for a language without a list.
+// The stop words of a language, separated by spaces; empty if there is no list.
 std::string_view stop_words(Language language);
 
 }  // namespace tamber
