@@ -9,13 +9,14 @@ namespace {
 
 constexpr size_t kRowBytes = 128;
 
-// Where a row lies among the values of a chunk, in bytes. Eight rows are a group; the order of groups is the format's.
+// The byte position of a row in the unpacked chunk. Eight rows are a group; the order of the groups is defined by the
+// format.
 size_t row_position(size_t bits, size_t row) {
   constexpr size_t kGroups[] = {0, 4, 2, 6, 1, 5, 3, 7};
   return (kGroups[row / 8] * 16 + row % 8 * 128) * bits / 8;
 }
 
-// A quarter of a row in a register, whatever the width of the numbers in it.
+// A quarter of a row in a SIMD register, for values of any width.
 using Vector [[gnu::vector_size(32)]] = uint64_t;
 constexpr size_t kVectors = kRowBytes / sizeof(Vector);
 
@@ -26,7 +27,7 @@ Vector load(const uint8_t* row, size_t i) {
 }
 void store(uint8_t* row, size_t i, Vector vector) { std::memcpy(row + i * sizeof vector, &vector, sizeof vector); }
 
-// The lowest `count` bits of every number of `bits` bits in a word.
+// A mask of the lowest `count` bits of each value, for values of `bits` bits.
 uint64_t lowest(size_t bits, size_t count) {
   uint64_t ones = count == 0 ? 0 : ~uint64_t(0) >> (64 - count);
   return bits == 64 ? ones : ones * (~uint64_t(0) / ((uint64_t(1) << bits) - 1));
@@ -49,10 +50,10 @@ Result<> pack_chunk(size_t bits, size_t width, std::span<const uint8_t> values, 
   uint8_t* to = packed.data();
   uint64_t mask = lowest(bits, width);
   Vector words[kVectors] = {};
-  size_t used = 0;  // bits of each word
+  size_t used = 0;  // bits used in each word
   for (size_t row = 0; row < bits; ++row) {
     const uint8_t* from = values.data() + row_position(bits, row);
-    // What runs over the end of a word would fall into its neighbour: it begins the next one.
+    // The bits that don't fit into the current word begin the next one.
     uint64_t fits = lowest(bits, std::min(width, bits - used));
 #pragma GCC unroll 4
     for (size_t i = 0; i < kVectors; ++i) words[i] |= (load(from, i) & fits) << used;

@@ -9,15 +9,15 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kMostSymbols = 255, kMostLength = 8;
+constexpr size_t kMaxSymbols = 255, kMaxLength = 8;
 constexpr uint8_t kEscape = 255;
 
-// How a stored table begins. The symbols follow, eight bytes each, then their lengths; the rest is zero.
+// Header of a stored symbol table. After it come the symbols, eight bytes each, and their lengths; the rest is zero.
 struct StoredHeader {
   uint8_t symbols;
-  uint8_t terminator;  // a byte that only a symbol of its own may have
-  uint8_t prefixes;    // the first so many symbols have two bytes, and longer ones begin with them
-  uint8_t packed;      // 0: texts are stored as they are
+  uint8_t terminator;  // a byte that may only occur in a one-byte symbol
+  uint8_t prefixes;    // number of two-byte symbols that are a prefix of longer ones; they come first
+  uint8_t packed;      // 0: strings are stored uncompressed
   uint32_t magic;
 };
 constexpr uint32_t kMagic = 0x46535354;
@@ -25,7 +25,7 @@ constexpr uint32_t kMagic = 0x46535354;
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 std::unexpected<Error> invalid() { return damaged("the input buffer is not a valid FSST compressed data"); }
 
-// The next eight bytes, the first lowest; zeros behind the end.
+// Loads the next eight bytes, little-endian, padded with zeros at the end.
 uint64_t load(const uint8_t* at, const uint8_t* end) {
   uint64_t word = 0;
   if (end - at >= 8) [[likely]]
@@ -38,7 +38,7 @@ uint64_t load(const uint8_t* at, const uint8_t* end) {
 constexpr uint64_t kEachByte = 0x0101010101010101, kHighest = 0x80 * kEachByte;
 
 struct Symbol {
-  uint64_t bytes = 0;  // the first lowest; zeros behind the last
+  uint64_t bytes = 0;  // little-endian, padded with zeros
   size_t length = 0;
 
   bool operator==(const Symbol&) const = default;
@@ -47,20 +47,20 @@ struct Symbol {
       if (static_cast<uint8_t>(bytes >> i * 8) == byte) return true;
     return false;
   }
-  // This one, which has room, and as much of the next as fits.
+  // Concatenation, truncated to the maximum length. This symbol must have room.
   Symbol operator+(const Symbol& next) const {
-    return {bytes | next.bytes << length * 8, std::min(length + next.length, kMostLength)};
+    return {bytes | next.bytes << length * 8, std::min(length + next.length, kMaxLength)};
   }
 };
 struct SymbolHash {
   size_t operator()(const Symbol& symbol) const { return (symbol.bytes ^ symbol.length) * 0x9E3779B97F4A7C15 >> 24; }
 };
 
-// Finds a long symbol with which some bytes begin. It need not be the longest: symbols of three bytes and more have
-// their place by the first three, and each place has room for one.
+// Finds a symbol that is a prefix of the input, not always the longest one: symbols of three bytes and more are in a
+// hash table by their first three bytes, without collision handling.
 class SymbolIndex {
  public:
-  // Symbols have the codes below; from here on every byte has one too, for where no symbol fits.
+  // Codes below kBytes are symbols; the codes from kBytes on stand for single bytes without a symbol.
   static constexpr uint16_t kBytes = 256, kCodes = 512;
   struct Match {
     uint16_t code;
@@ -72,7 +72,7 @@ class SymbolIndex {
     for (size_t pair = 0; pair < pairs_.size(); ++pair) pairs_[pair] = singles_[pair & 0xFF];
   }
 
-  // Gives the symbol the next code, unless its place is taken.
+  // Adds a symbol with the next code, unless its hash slot is taken.
   void add(const Symbol& symbol) {
     Match match{static_cast<uint16_t>(symbols_.size()), static_cast<uint16_t>(symbol.length)};
     if (symbol.length == 1) {
@@ -84,7 +84,7 @@ class SymbolIndex {
     } else {
       Long& place = longs_[place_of(symbol.bytes)];
       if (place.mask) return;
-      place = {symbol.bytes, ~uint64_t(0) >> (kMostLength - symbol.length) * 8, match};
+      place = {symbol.bytes, ~uint64_t(0) >> (kMaxLength - symbol.length) * 8, match};
     }
     symbols_.push_back(symbol);
   }
@@ -92,7 +92,7 @@ class SymbolIndex {
   const std::vector<Symbol>& symbols() const { return symbols_; }
   Symbol operator[](size_t code) const { return code < kBytes ? symbols_[code] : Symbol{code - kBytes, 1}; }
 
-  // `word` is what comes next, of which only `left` bytes count.
+  // `word`: the next eight bytes, of which `left` are valid.
   Match find(uint64_t word, size_t left) const {
     const Long& place = longs_[place_of(word)];
     if ((word & place.mask) == place.bytes && place.match.length <= left) return place.match;
@@ -101,7 +101,7 @@ class SymbolIndex {
 
  private:
   struct Long {
-    uint64_t bytes = 1;  // which nothing equals while the mask is 0
+    uint64_t bytes = 1;  // no input matches this while the mask is 0
     uint64_t mask = 0;
     Match match = {};
   };
@@ -118,7 +118,7 @@ class SymbolIndex {
 
 using Sample = std::vector<std::span<const uint8_t>>;
 
-// Pieces of texts from all over. The same texts give the same sample, and so the same file.
+// A random sample of the strings. Deterministic, so that the same input gives the same file.
 Sample sample_of(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
   constexpr size_t kEnough = 16 << 10, kPiece = 512;
   Sample sample;
@@ -140,24 +140,24 @@ uint8_t rarest_byte(const Sample& sample) {
   return static_cast<uint8_t>(std::ranges::min_element(counts) - counts.begin());
 }
 
-// Starts with no symbols, and joins those that follow each other often, round by round.
+// Trains the symbols: starts without any, and in each round concatenates symbols that often follow each other.
 std::vector<Symbol> make_symbols(const Sample& sample, uint8_t terminator) {
   constexpr size_t kCodes = SymbolIndex::kCodes;
   std::vector<Symbol> best;
   int64_t most_saved = INT64_MIN;
   SymbolIndex index;
-  // A symbol must be seen more often from round to round. The last one only looks at what the others have made.
+  // The minimum frequency of a symbol grows in each round. The last round only evaluates the result of the one before.
   for (size_t least : {0, 1, 2, 3, 4, 5}) {
     std::array<uint32_t, kCodes> counts = {};
     std::vector<uint32_t> pairs(kCodes * kCodes);
     int64_t saved = 0;
     for (auto text : sample) {
-      uint32_t* after = nullptr;  // what follows the symbol before
+      uint32_t* after = nullptr;  // pair counts of the previous symbol
       const uint8_t* end = text.data() + text.size();
       for (const uint8_t* at = text.data(); at < end;) {
         auto [code, length] = index.find(load(at, end), end - at);
         saved += length - 1 - (code >= SymbolIndex::kBytes);
-        // The first byte alone may turn out to be the better symbol.
+        // Count the first byte, too: alone it may be the better symbol.
         uint16_t first = SymbolIndex::kBytes + *at;
         ++counts[code];
         if (length > 1) ++counts[first];
@@ -180,9 +180,9 @@ std::vector<Symbol> make_symbols(const Sample& sample, uint8_t terminator) {
     for (size_t code = 0; code < kCodes; ++code) {
       if (counts[code] == 0) continue;
       Symbol symbol = index[code];
-      // A byte without a symbol takes two.
+      // Favour single bytes: without a symbol, a byte takes two bytes.
       offer(symbol, symbol.length == 1 ? counts[code] * 8 : counts[code]);
-      if (symbol.length == kMostLength || symbol.has(terminator)) continue;
+      if (symbol.length == kMaxLength || symbol.has(terminator)) continue;
       for (size_t next = 0; next < kCodes; ++next)
         if (uint32_t count = pairs[code * kCodes + next])
           if (Symbol second = index[next]; !second.has(terminator)) offer(symbol + second, count);
@@ -194,14 +194,14 @@ std::vector<Symbol> make_symbols(const Sample& sample, uint8_t terminator) {
     index = {};
     for (const auto& [symbol, gain] : candidates) {
       index.add(symbol);
-      if (index.symbols().size() == kMostSymbols) break;
+      if (index.symbols().size() == kMaxSymbols) break;
     }
   }
   return best;
 }
 
-// Symbols of two bytes come first, of these the ones with which longer symbols begin, and single bytes last. Tells how
-// many there are of the first kind.
+// The stored order: two-byte symbols first, beginning with those that are a prefix of longer ones; single bytes last.
+// Returns the number of these prefixes.
 size_t arrange(std::vector<Symbol>& symbols) {
   std::ranges::stable_sort(symbols, {}, [](const Symbol& symbol) { return (symbol.length + 6) % 8; });
   auto longer = std::ranges::find_if(symbols, [](const Symbol& symbol) { return symbol.length != 2; });
@@ -239,7 +239,7 @@ Result<PackedTexts> pack_texts(std::span<const uint32_t> offsets, std::span<cons
   }
   packed.table = store(index.symbols(), terminator, prefixes);
 
-  // Every byte may take two, and the last one is followed by a store that doesn't count.
+  // Worst case: every byte takes two. One more, since the loop always stores two bytes.
   MutableBuffer codes(bytes.size() * 2 + 1);
   uint8_t* to = codes.data();
   packed.offsets.reserve(offsets.size());
@@ -274,10 +274,10 @@ Result<SymbolTable> SymbolTable::parse(std::span<const uint8_t> stored) {
   const uint8_t* lengths = symbols + header.symbols * 8;
   std::memcpy(table.symbols_.data(), symbols, header.symbols * 8);
   std::memcpy(table.lengths_.data(), lengths, header.symbols);
-  if (std::any_of(lengths, lengths + header.symbols,
-                  [](uint8_t length) { return length == 0 || length > kMostLength; }))
+  if (std::any_of(lengths, lengths + header.symbols, [](uint8_t length) { return length == 0 || length > kMaxLength; }))
     return invalid();
-  // A sum's highest bit tells whether the lower bits of a code are too many; its own highest bit tells the rest.
+  // Constants that detect undefined codes in eight bytes at once (SWAR): adding `to_highest_` sets the top bit of each
+  // byte whose lower bits are too large.
   table.half_ = header.symbols <= 128 ? ~uint64_t(0) : 0;
   table.to_highest_ = ((header.symbols <= 128 ? 128 : 256) - header.symbols) * kEachByte;
   return table;
@@ -295,13 +295,14 @@ Result<> SymbolTable::unpack(std::span<const uint8_t> codes, std::span<uint32_t>
     text.append(codes.data(), codes.size());
     return {};
   }
-  // To stop after each text takes as long as to unpack it. So codes are unpacked piece by piece, and note their places.
+  // Stopping at the end of each string would take as long as decompressing it. So this decompresses fixed-size pieces,
+  // and records the output position of each code.
   constexpr size_t kPiece = 4096;
-  uint32_t places[kPiece + 2];  // an escape may reach out of its piece
+  uint32_t places[kPiece + 2];  // an escape may extend past its piece
   for (size_t begin = 0; begin < codes.size();) {
     const uint8_t* piece = codes.data() + begin;
     size_t count = std::min(codes.size() - begin, kPiece), at = 0, to = text.size();
-    text.resize(to + count * kMostLength);
+    text.resize(to + count * kMaxLength);
     uint8_t* bytes = text.data();
     auto append = [&](uint8_t code) {
       places[at++] = static_cast<uint32_t>(to);

@@ -22,8 +22,7 @@ struct Columns {
   }
 };
 
-// Finds fields by name. Those asked for usually come in the order in which they lie, so each search begins behind the
-// last find.
+// Finds fields by name. Starts each search after the last hit, since fields are mostly asked for in order.
 class FieldFinder {
  public:
   explicit FieldFinder(const std::vector<ArrowFieldPtr>& fields) : fields_(fields) {}
@@ -45,7 +44,7 @@ class FieldFinder {
 
 // -- Choosing columns ----------------------------------------------------------------------------------------------
 
-Result<ArrayPtr> fit(const ArrayPtr& array, const DataType& wanted, bool skip_missing);
+Result<ArrayPtr> project_members(const ArrayPtr& array, const DataType& wanted, bool skip_missing);
 
 Result<Columns> choose(const std::vector<ArrowFieldPtr>& fields, const std::vector<ArrayPtr>& arrays,
                        const std::vector<ArrowFieldPtr>& wanted, bool skip_missing) {
@@ -57,7 +56,7 @@ Result<Columns> choose(const std::vector<ArrowFieldPtr>& fields, const std::vect
       if (skip_missing) continue;
       return fail(kArrowSchema, fmt::format("field {} does not exist in the RecordBatch", field->name));
     }
-    ArrayPtr array = TRY(fit(arrays[*at], *field->type, skip_missing));
+    ArrayPtr array = TRY(project_members(arrays[*at], *field->type, skip_missing));
     if (*array->type == *field->type)
       chosen.append(field, std::move(array));
     else if (skip_missing)
@@ -69,8 +68,9 @@ Result<Columns> choose(const std::vector<ArrowFieldPtr>& fields, const std::vect
   return chosen;
 }
 
-// The array without the members of structs that the type lacks. Other types stay as they are, whatever is wanted.
-Result<ArrayPtr> fit(const ArrayPtr& array, const DataType& wanted, bool skip_missing) {
+// Projects nested structs to the members that `wanted` has. Other types are returned unchanged, even if they differ
+// from `wanted`.
+Result<ArrayPtr> project_members(const ArrayPtr& array, const DataType& wanted, bool skip_missing) {
   const DataType& type = *array->type;
   if (type.id != wanted.id || type == wanted) return array;
   if (type.id == TypeId::Struct) {
@@ -79,7 +79,7 @@ Result<ArrayPtr> fit(const ArrayPtr& array, const DataType& wanted, bool skip_mi
   }
   if (!is_list(type)) return array;
   auto list = std::make_shared<Array>(*array);
-  list->children = {TRY(fit(array->children[0], *wanted.item()->type, skip_missing))};
+  list->children = {TRY(project_members(array->children[0], *wanted.item()->type, skip_missing))};
   list->type = list_type(type.id, wanted.item()->with_type(list->children[0]->type));
   return list;
 }
@@ -93,9 +93,9 @@ ArrowFieldPtr joined_field(const ArrowField& left, const TypePtr& type) {
 Result<Columns> join(const std::vector<ArrowFieldPtr>& left_fields, const std::vector<ArrayPtr>& left,
                      const std::vector<ArrowFieldPtr>& right_fields, const std::vector<ArrayPtr>& right);
 
-// One side's members of a joined struct, null where that side is null but the joined row is not.
-void reveal(const Array& side, const Bitmap& joined, std::vector<ArrowFieldPtr>& fields,
-            std::vector<ArrayPtr>& members) {
+// A merged struct may be valid where one side was null: moves that side's nulls into its members.
+void push_nulls_down(const Array& side, const Bitmap& joined, std::vector<ArrowFieldPtr>& fields,
+                     std::vector<ArrayPtr>& members) {
   size_t valid = joined.present() ? joined.count() : side.length;
   if (side.length - side.null_count() == valid) return;
   for (size_t i = 0; i < members.size(); ++i) {
@@ -111,19 +111,19 @@ Result<ArrayPtr> join_structs(const Array& left, const Array& right) {
     validity = combine_bits(left.validity, right.validity, [](uint64_t a, uint64_t b) { return a | b; });
   auto left_fields = left.type->fields, right_fields = right.type->fields;
   auto left_members = left.children, right_members = right.children;
-  reveal(left, validity, left_fields, left_members);
-  reveal(right, validity, right_fields, right_members);
+  push_nulls_down(left, validity, left_fields, left_members);
+  push_nulls_down(right, validity, right_fields, right_members);
   Columns columns = TRY(join(left_fields, left_members, right_fields, right_members));
   return make_struct(struct_type(std::move(columns.fields)), left.length, std::move(columns.arrays),
                      std::move(validity));
 }
 
-// An array with the members of structs that either type has, at any depth; those that it has not itself are null.
-ArrayPtr widen(const ArrayPtr& array, const DataType& left, const DataType& right) {
+// Adds the members of structs, at any depth, that either type has; new ones are null.
+ArrayPtr add_missing_members(const ArrayPtr& array, const DataType& left, const DataType& right) {
   if (left.id != right.id || left == right) return array;
   if (is_list(left)) {
     auto result = std::make_shared<Array>(*array);
-    result->children = {widen(array->children[0], *left.item()->type, *right.item()->type)};
+    result->children = {add_missing_members(array->children[0], *left.item()->type, *right.item()->type)};
     result->type = list_type(left.id, field(left.item()->name, result->children[0]->type));
     return result;
   }
@@ -142,8 +142,9 @@ ArrayPtr widen(const ArrayPtr& array, const DataType& left, const DataType& righ
     }
     children.push_back(array->children[*at]);
     if (at_left && at_right)
-      children.back() = widen(children.back(), *left.fields[*at_left]->type, *right.fields[*at_right]->type);
-    // The side with the data decides about types.
+      children.back() =
+          add_missing_members(children.back(), *left.fields[*at_left]->type, *right.fields[*at_right]->type);
+    // The side that has data decides the type.
     field = array->type->fields[*at]->with_type(children.back()->type);
   }
   return make_struct(struct_type(std::move(members)), array->length, std::move(children), array->validity);
@@ -151,8 +152,8 @@ ArrayPtr widen(const ArrayPtr& array, const DataType& left, const DataType& righ
 
 Result<ArrayPtr> join_lists(const ArrayPtr& left_lists, const ArrayPtr& right_lists) {
   const Array &left = *left_lists, &right = *right_lists;
-  if (left.null_count() == left.length) return widen(right_lists, *left.type, *right.type);
-  if (right.null_count() == right.length) return widen(left_lists, *left.type, *right.type);
+  if (left.null_count() == left.length) return add_missing_members(right_lists, *left.type, *right.type);
+  if (right.null_count() == right.length) return add_missing_members(left_lists, *left.type, *right.type);
   ArrayPtr mine = trimmed(left), theirs = trimmed(right);
   size_t offsets = (left.length + 1) * (left.type->id == TypeId::List ? 4 : 8);
   if (std::memcmp(mine->values.data(), theirs->values.data(), offsets) != 0)

@@ -13,7 +13,7 @@ namespace {
 
 uint16_t upper_half(float value) {
   auto bits = std::bit_cast<uint32_t>(value);
-  if (value != value) return static_cast<uint16_t>(bits >> 16 | 0x40);     // else it might become infinite
+  if (value != value) return static_cast<uint16_t>(bits >> 16 | 0x40);     // keeps a NaN from becoming infinity
   return static_cast<uint16_t>((bits + 0x7fff + (bits >> 16 & 1)) >> 16);  // ties to even
 }
 
@@ -43,7 +43,7 @@ std::string bfloat16_text(const Array& column) {
       row = column.length - 10;
     }
     std::string number = value_text(*wide, row);
-    // "1e+16" and "1.5e-05" without what says nothing.
+    // Shortens exponents: "1e+16" to "1e16", "1.5e-05" to "1.5e-5".
     if (auto e = number.find('e'); e != number.npos)
       number.erase(e + 1 + (number[e + 1] == '-'), number[e + 1] == '+' || number[e + 2] == '0');
     text += "  " + number + ",\n";

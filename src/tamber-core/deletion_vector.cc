@@ -19,7 +19,7 @@ uint32_t LiveRowLocator::locate(uint32_t position) {
   last_ = position;
   uint64_t right = position + deleted.size();
   uint64_t middle = std::min(position + ahead_, right);
-  // Deletions up to the answer push it that far behind its position.
+  // Binary search for the offset with offset = position + (deleted rows up to the offset).
   while (left_ < right) {
     auto offset = static_cast<uint32_t>(middle);
     uint64_t reached = position + deleted.rank(offset);

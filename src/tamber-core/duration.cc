@@ -14,7 +14,7 @@ struct Unit {
   std::chrono::nanoseconds length;
 };
 
-// A month is a twelfth of a year, a year 365.25 days.
+// A year has 365.25 days, a month is a twelfth of it.
 const Unit kUnits[] = {
     {{"ns", "nsec", "nanos"}, std::chrono::nanoseconds(1)},
     {{"us", "usec"}, std::chrono::microseconds(1)},

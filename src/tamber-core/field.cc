@@ -18,7 +18,7 @@ FieldEncoding encoding_of(TypeId id) {
 
 bool is_list(TypeId id) { return id == TypeId::List || id == TypeId::LargeList; }
 
-// Types that differ only in width, unit or precision: asking for one as another is a mistake, not another column.
+// Types that differ only in width, unit or precision. Requesting one as another is an error, not a different column.
 bool same_family(TypeId left, TypeId right) {
   auto fixed = [](TypeId id) { return is_numeric(id) || is_temporal(id); };
   auto bytes = [](TypeId id) { return is_text(id) || is_bytes(id); };
@@ -41,7 +41,7 @@ Result<Field> convert(const ArrowField& arrow, int nesting) {
     field.unenforced_primary_key = value == "1" || value == "yes" || value == "true";
   }
   std::string text = TRY(logical_type(*arrow.type));
-  // What could not be read back must not be written.
+  // Refuse types that could not be read back.
   if (!is_list(id) && id != TypeId::Struct) field.set_type(TRY(parse_logical_type(text)));
   field.name = arrow.name;
   field.nullable = arrow.nullable;
@@ -200,7 +200,7 @@ Result<Field> Field::intersection(const Field& other, bool ignore_types) const {
     for (const auto& child : children)
       if (auto theirs = other.child(child.name))
         if (auto both = child.intersection(*theirs, false)) result.children.push_back(*std::move(both));
-    // A list cannot be without its item.
+    // A list must keep its item.
     if (mine == TypeId::Struct || !result.children.empty()) return result;
   } else if (ignore_types || *type() == *other.type()) {
     return id >= 0 ? *this : other;

@@ -1,4 +1,4 @@
-// Types as schemas store them: short texts.
+// Converts types to and from the short text in which schemas store them.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 namespace tamber {
 namespace {
 
-// Deeper than any real type, shallow enough for recursion. Texts come from files.
+// Limits recursion, since texts come from files. No real type is nested this deep.
 constexpr int kMaxNesting = 100;
 
 constexpr std::pair<std::string_view, TypeId> kNames[] = {
@@ -42,7 +42,7 @@ Result<TimeUnit> parse_time_unit(std::string_view text) {
   return fail(kArrowError, fmt::format("Unsupported TimeUnit: {}", text));
 }
 
-// The text before the last ":", and what follows it.
+// Splits at the last ":".
 std::optional<std::pair<std::string_view, std::string_view>> split_last(std::string_view text) {
   size_t at = text.rfind(':');
   if (at == std::string_view::npos) return std::nullopt;
@@ -53,7 +53,7 @@ bool is_offset(std::string_view zone) {
   return zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') &&
          std::ranges::all_of(zone.substr(1), [](char c) { return c >= '0' && c <= '9'; });
 }
-// "+05:30" is stored as "+0530", since other programs cut these texts at their colons.
+// Stores "+05:30" as "+0530", since other programs split these texts at their colons.
 std::string stored_zone(std::string zone) {
   std::string short_form = zone.size() == 6 && zone[3] == ':' ? zone.substr(0, 3) + zone.substr(4) : "";
   return is_offset(short_form) ? short_form : zone;
@@ -80,7 +80,7 @@ Result<TypePtr> parse(std::string_view text, int nesting) {
   if (form == "timestamp") {
     size_t end = rest.find(':');
     if (end == std::string_view::npos) return unsupported("timestamp");
-    // Older files have the colon of "+05:30", too.
+    // Older files keep the colon in "+05:30".
     auto unit = TRY(parse_time_unit(rest.substr(0, end)));
     std::string zone = zone_of(std::string(rest.substr(end + 1)));
     return zone == "-" ? timestamp(unit) : timestamp(unit, zone);
@@ -97,7 +97,7 @@ Result<TypePtr> parse(std::string_view text, int nesting) {
     return fail(kSchemaError, fmt::format("Only Decimal128 and Decimal256 is supported. Found {}", width));
   }
   if (form == "dict") {
-    // Value, key, and whether it is ordered, which nobody asks. The value's text may hold colons.
+    // Value type, key type, and an "ordered" flag, which is ignored. The value type may contain colons.
     auto flag = split_last(rest);
     auto key = flag ? split_last(flag->first) : std::nullopt;
     if (!key) return unsupported("dictionary");

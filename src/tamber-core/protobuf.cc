@@ -11,7 +11,7 @@ constexpr size_t kMaxMessage = std::numeric_limits<int32_t>::max();
 }
 
 Result<> decode(std::span<const uint8_t> bytes, google::protobuf::MessageLite& message) {
-  // Otherwise the library writes to the standard error stream of a process that is not ours.
+  // Otherwise protobuf would log to the stderr of the host process.
   static const bool quiet = (google::protobuf::SetLogHandler(nullptr), true);
   if (quiet && bytes.size() <= kMaxMessage && message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size())))
     return {};

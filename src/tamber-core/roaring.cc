@@ -13,7 +13,7 @@ constexpr uint16_t low(uint32_t value) { return static_cast<uint16_t>(value); }
 
 }  // namespace
 
-// A container spread out, where every operation is simple.
+// A container expanded to 65536 bits, which makes every operation simple.
 struct RoaringBitmap::Bits {
   std::array<uint64_t, 1024> words = {};
 
@@ -193,7 +193,7 @@ void RoaringBitmap::combine(const RoaringBitmap& other, bool keep_left, bool kee
 
 RoaringBitmap& RoaringBitmap::operator|=(const RoaringBitmap& other) {
   if (this == &other || other.empty()) return *this;
-  // What is added is often all behind, or all there is.
+  // Fast path for appending: all members of `other` come after ours, or this set is empty.
   if (empty() || containers_.back().key < other.containers_.front().key) {
     containers_.insert(containers_.end(), other.containers_.begin(), other.containers_.end());
     return *this;
@@ -250,14 +250,15 @@ std::vector<uint32_t> RoaringBitmap::to_vector() const {
   return values;
 }
 
-// -- Files ---------------------------------------------------------------------------------------------------------
+// -- Portable format -----------------------------------------------------------------------------------------------
 //
-// A cookie and the number of containers; a key and a count less one for each; where each begins; their data. With run
-// containers there is another cookie, which bears the number, and bits that tell which containers are runs.
+// A cookie and the number of containers; for each container its key and its count minus one; the position of each
+// container; their data. Files with run containers have another cookie, which includes the number of containers, and a
+// bitmap that tells which ones are runs.
 
 namespace {
 constexpr uint32_t kCookie = 12346, kCookieWithRuns = 12347;
-constexpr size_t kAlwaysWithPositions = 4;  // with runs, fewer containers go without
+constexpr size_t kAlwaysWithPositions = 4;  // files with runs have no positions for fewer containers
 }  // namespace
 
 size_t RoaringBitmap::serialized_size() const {
@@ -321,7 +322,7 @@ Result<RoaringBitmap> RoaringBitmap::read(std::span<const uint8_t>& bytes) {
     if (with_runs && run_flags[i / 8] >> (i % 8) & 1) {
       auto runs = TRY(numbers(TRY(numbers(1))[0] * size_t(2)));
       Bits bits;
-      size_t next = 0;  // what the next run may begin with
+      size_t next = 0;  // smallest valid start of the next run
       for (size_t k = 0; k < runs.size(); k += 2) {
         if (runs[k] < next) return fail(kIo, fmt::format("An element was out of order at index: {}", k / 2));
         next = runs[k] + runs[k + 1] + size_t(1);

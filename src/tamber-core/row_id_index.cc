@@ -8,7 +8,7 @@ Result<RowIdIndex> RowIdIndex::make(Fragments fragments) {
     ids->for_each_run([&, fragment = fragment](uint64_t id, uint32_t row, uint64_t count) {
       index.runs_.push_back({id, row_address(fragment, row), count});
     });
-  // Few rows leave their order, and there may be millions of runs.
+  // Usually sorted already, and there may be millions of runs.
   if (!std::ranges::is_sorted(index.runs_, {}, &Run::id)) std::ranges::sort(index.runs_, {}, &Run::id);
   auto overlap = [](const Run& left, const Run& right) { return right.id - left.id < left.count; };
   if (std::ranges::adjacent_find(index.runs_, overlap) != index.runs_.end())
@@ -43,7 +43,7 @@ RowIdTreeMap RowIdIndex::addresses_of(const RowIdTreeMap& ids) const {
 }
 
 RowIdTreeMap RowIdIndex::ids_of(const RowIdTreeMap& addresses) const {
-  constexpr uint64_t kLong = 1024;  // ranges are quicker to add than so many ids
+  constexpr uint64_t kLong = 1024;  // from this length on, adding a range is faster than adding single ids
   RowIdTreeMap ids;
   std::vector<uint64_t> single;
   auto add = [&](uint64_t id, uint32_t, uint64_t count) {

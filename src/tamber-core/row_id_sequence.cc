@@ -9,7 +9,7 @@
 namespace tamber {
 namespace {
 
-constexpr uint64_t kMostRows = uint64_t(1) << 32;
+constexpr uint64_t kMaxRows = uint64_t(1) << 32;
 
 std::unexpected<Error> invalid(std::string what) { return fail(kInvalidInput, std::move(what)); }
 std::unexpected<Error> damaged() { return invalid("the stable row ids of a fragment are damaged"); }
@@ -47,7 +47,7 @@ void write_numbers(const std::vector<uint64_t>& values, uint64_t base, std::stri
   }
 }
 
-// In the fewest bytes a value.
+// Writes values with as few bytes each as possible.
 void write_values(const std::vector<uint64_t>& values, ids::EncodedU64Array& into) {
   auto [least, most] = std::ranges::minmax(values);
   if (most - least <= UINT16_MAX) {
@@ -61,7 +61,7 @@ void write_values(const std::vector<uint64_t>& values, ids::EncodedU64Array& int
   }
 }
 
-// Ascending ids with gaps between them, in the form that is likely the smallest.
+// Writes ascending ids with gaps, in the form that is likely the smallest.
 void write_with_gaps(const std::vector<uint64_t>& values, ids::U64Segment& into) {
   uint64_t start = values.front(), end = values.back() + 1;
   auto span = static_cast<double>(end - start), missing = span - static_cast<double>(values.size());
@@ -111,50 +111,51 @@ void RowIdSequence::Reader::find(uint32_t row) {
   first_ = ids_.runs_[run].id;
 }
 
-void RowIdSequence::append(uint64_t id, uint64_t count, bool same_stretch) {
+void RowIdSequence::append(uint64_t id, uint64_t count, bool same_segment) {
   if (count == 0) return;
   bool follows = !runs_.empty() && runs_.back().id + (size_ - runs_.back().row) == id;
   if (!follows) {
-    uint32_t stretch = runs_.empty() ? 0 : runs_.back().stretch + !same_stretch;
-    runs_.push_back({id, static_cast<uint32_t>(size_), stretch});
+    uint32_t segment = runs_.empty() ? 0 : runs_.back().segment + !same_segment;
+    runs_.push_back({id, static_cast<uint32_t>(size_), segment});
   }
   size_ += count;
 }
 
-std::optional<uint32_t> RowIdSequence::unordered_stretch_across(uint64_t row) const {
+std::optional<uint32_t> RowIdSequence::unordered_segment_across(uint64_t row) const {
   if (row == 0 || row >= size_) return std::nullopt;
   size_t after = run_of(row);
-  uint32_t stretch = runs_[after].stretch;
-  if (runs_[run_of(row - 1)].stretch != stretch) return std::nullopt;
-  auto runs = std::ranges::equal_range(runs_, stretch, {}, &Run::stretch);
-  return std::ranges::is_sorted(runs, {}, &Run::id) ? std::nullopt : std::optional(stretch);
+  uint32_t segment = runs_[after].segment;
+  if (runs_[run_of(row - 1)].segment != segment) return std::nullopt;
+  auto runs = std::ranges::equal_range(runs_, segment, {}, &Run::segment);
+  return std::ranges::is_sorted(runs, {}, &Run::id) ? std::nullopt : std::optional(segment);
 }
 
 void RowIdSequence::append(const RowIdSequence& other, uint64_t begin, uint64_t end) {
   if (begin >= end) return;
-  // The parts of a stretch that is cut must not overlap either. When its ids are in no order, only single runs don't.
-  auto cut_before = other.unordered_stretch_across(begin), cut_behind = other.unordered_stretch_across(end);
-  auto same_stretch = [&](const Run& last, const Run& next) {
-    return last.stretch == next.stretch && cut_before != next.stretch && cut_behind != next.stretch;
+  // If a segment is split, its parts must not overlap either. If its ids are not ascending, this is only sure for
+  // single runs, so each becomes a segment.
+  auto cut_before = other.unordered_segment_across(begin), cut_behind = other.unordered_segment_across(end);
+  auto same_segment = [&](const Run& last, const Run& next) {
+    return last.segment == next.segment && cut_before != next.segment && cut_behind != next.segment;
   };
   size_t first = other.run_of(begin);
   for (size_t i = first; i < other.runs_.size() && other.runs_[i].row < end; ++i) {
     const Run& run = other.runs_[i];
     uint64_t from = std::max<uint64_t>(run.row, begin), to = std::min(other.end_of(i), end);
-    append(run.id + (from - run.row), to - from, i > first && same_stretch(other.runs_[i - 1], run));
+    append(run.id + (from - run.row), to - from, i > first && same_segment(other.runs_[i - 1], run));
   }
 }
 
 RowIdSequence RowIdSequence::without(const RoaringBitmap& rows) const {
   RowIdSequence left;
-  std::optional<uint32_t> stretch;  // of the last run that has rows left
+  std::optional<uint32_t> segment;  // segment of the last run with rows left
   for (size_t i = 0; i < runs_.size(); ++i) {
     const Run& run = runs_[i];
     uint64_t at = run.row;
     auto keep = [&](uint64_t end) {
       if (at == end) return;
-      left.append(run.id + (at - run.row), end - at, stretch == run.stretch);
-      stretch = run.stretch;
+      left.append(run.id + (at - run.row), end - at, segment == run.segment);
+      segment = run.segment;
     };
     rows.for_each(run.row, end_of(i), [&](uint32_t row) {
       keep(row);
@@ -169,11 +170,11 @@ Result<RowIdSequence> read_row_ids(std::string_view bytes) {
   auto message = TRY(decode<ids::RowIdSequence>(bytes));
   RowIdSequence ids;
   for (const auto& segment : message.segments()) {
-    bool same = false;  // a stretch begins with the first id that there is: a range may begin with a hole
+    bool same = false;  // a segment begins with its first existing id, since a range may begin with a hole
     auto append = [&](uint64_t id, uint64_t count) {
       if (count > 0) ids.append(id, count, std::exchange(same, true));
     };
-    auto fits = [&](uint64_t start, uint64_t end) { return start <= end && end - start <= kMostRows - ids.size(); };
+    auto fits = [&](uint64_t start, uint64_t end) { return start <= end && end - start <= kMaxRows - ids.size(); };
     switch (segment.segment_case()) {
       case ids::U64Segment::kRange: {
         const auto& range = segment.range();
@@ -201,7 +202,7 @@ Result<RowIdSequence> read_row_ids(std::string_view bytes) {
         if (range.end() < range.start() || range.end() - range.start() > 8 * bits.size()) return damaged();
         for (uint64_t i = 0; i < range.end() - range.start(); ++i) {
           if (!(bits[i / 8] >> i % 8 & 1)) continue;
-          if (ids.size() == kMostRows) return damaged();
+          if (ids.size() == kMaxRows) return damaged();
           append(range.start() + i, 1);
         }
         break;
@@ -210,7 +211,7 @@ Result<RowIdSequence> read_row_ids(std::string_view bytes) {
       case ids::U64Segment::kArray: {
         bool sorted = segment.has_sorted_array();
         auto values = TRY(read_values(sorted ? segment.sorted_array() : segment.array()));
-        if (values.size() > kMostRows - ids.size() || (sorted && !std::ranges::is_sorted(values))) return damaged();
+        if (values.size() > kMaxRows - ids.size() || (sorted && !std::ranges::is_sorted(values))) return damaged();
         for (uint64_t id : values) {
           if (id == UINT64_MAX) return damaged();
           append(id, 1);
@@ -228,7 +229,7 @@ std::string write_row_ids(const RowIdSequence& ids) {
   const auto& runs = ids.runs_;
   for (size_t begin = 0, end; begin < runs.size(); begin = end) {
     bool ascending = true;
-    for (end = begin + 1; end < runs.size() && runs[end].stretch == runs[begin].stretch; ++end)
+    for (end = begin + 1; end < runs.size() && runs[end].segment == runs[begin].segment; ++end)
       ascending &= runs[end].id > runs[end - 1].id;
     auto& segment = *message.add_segments();
     if (end == begin + 1) {

@@ -56,15 +56,15 @@ class RowIdSequence {
   struct Run {
     uint64_t id;
     uint32_t row;
-    uint32_t stretch;
+    uint32_t segment;
     bool operator==(const Run&) const = default;
   };
 
   uint64_t end_of(size_t run) const { return run + 1 < runs_.size() ? runs_[run + 1].row : size_; }
   size_t run_of(uint64_t row) const;
   // The segment that contains both this row and the one before, if its ids are not ascending.
-  std::optional<uint32_t> unordered_stretch_across(uint64_t row) const;
-  void append(uint64_t id, uint64_t count, bool same_stretch);
+  std::optional<uint32_t> unordered_segment_across(uint64_t row) const;
+  void append(uint64_t id, uint64_t count, bool same_segment);
 
   std::vector<Run> runs_;
   uint64_t size_ = 0;

@@ -50,7 +50,7 @@ TEST(RowIdSequence, ReadsEveryStoredForm) {
   }
 }
 
-// Other programs refuse tables in which stretches overlap.
+// Other programs refuse tables in which segments overlap.
 TEST(RowIdSequence, CutsUnorderedStretchesIntoPartsThatDoNotOverlap) {
   auto ids = read_row_ids(bytes({0x0a, 0x10, 0x2a, 0x0e, 0x0a, 0x0c, 0x08, 0x03, 0x12, 0x08, 6, 0, 0, 0, 4, 0, 1, 0}));
   ASSERT_EQ(ids_of(ids.value()), (std::vector<uint64_t>{9, 3, 7, 4}));
@@ -93,8 +93,8 @@ TEST(RowIdSequence, RefusesWhatIsDamaged) {
   }
 }
 
-// The first and the last id of each stored stretch.
-std::vector<std::pair<uint64_t, uint64_t>> stretches(const std::string& stored) {
+// The first and the last id of each stored segment.
+std::vector<std::pair<uint64_t, uint64_t>> segments(const std::string& stored) {
   std::vector<std::pair<uint64_t, uint64_t>> result;
   auto message = decode<ids::RowIdSequence>(stored).value();
   for (const auto& segment : message.segments()) {
@@ -116,7 +116,7 @@ TEST(RowIdSequence, KeepsStretchesApartThatBeginWithAHole) {
   range.mutable_holes()->mutable_u16_array()->set_offsets(bytes({0, 0}));
   RowIdSequence ids = read_row_ids(message.SerializeAsString()).value();
   EXPECT_EQ(ids_of(ids), (std::vector<uint64_t>{0, 1, 2, 11, 12, 13}));
-  EXPECT_EQ(stretches(write_row_ids(ids)), (std::vector<std::pair<uint64_t, uint64_t>>{{0, 2}, {11, 13}}));
+  EXPECT_EQ(segments(write_row_ids(ids)), (std::vector<std::pair<uint64_t, uint64_t>>{{0, 2}, {11, 13}}));
 }
 
 // Fragments lose rows and are put together anew, beside a model that lists every id.
@@ -168,7 +168,7 @@ TEST(RowIdSequence, FollowsRowsIntoOtherFragments) {
       ASSERT_EQ(ids_of(sequence), ids);
       std::string bytes = write_row_ids(sequence);
       EXPECT_EQ(ids_of(read_row_ids(bytes).value()), ids);
-      std::ranges::copy(stretches(bytes), std::back_inserter(stored));
+      std::ranges::copy(segments(bytes), std::back_inserter(stored));
       by_number[fragment] = std::make_shared<const RowIdSequence>(sequence);
       for (uint32_t row = 0; row < ids.size(); ++row) addresses[ids[row]] = row_address(fragment, row);
     }

@@ -7,8 +7,8 @@ namespace {
 
 constexpr uint64_t kFragmentRows = uint64_t(1) << 32;
 
-// Sets and their complements under union, intersection and difference.
-FragmentRows both(FragmentRows left, const FragmentRows& right) {
+// Intersection, union and complement of sets that may be stored as their complement.
+FragmentRows intersect(FragmentRows left, const FragmentRows& right) {
   if (left.inverted && right.inverted)
     left.rows |= right.rows;
   else if (!left.inverted && !right.inverted)
@@ -26,12 +26,12 @@ FragmentRows inverse(FragmentRows selection) {
   selection.inverted = !selection.inverted;
   return selection;
 }
-FragmentRows either(FragmentRows left, const FragmentRows& right) {
+FragmentRows unite(FragmentRows left, const FragmentRows& right) {
   if (!left.inverted && !right.inverted) {
     left.rows |= right.rows;
     return left;
   }
-  return inverse(both(inverse(std::move(left)), inverse(right)));
+  return inverse(intersect(inverse(std::move(left)), inverse(right)));
 }
 
 }  // namespace
@@ -80,7 +80,7 @@ void RowIdTreeMap::insert_fragment(uint32_t fragment) { fragments_[fragment] = F
 void RowIdTreeMap::insert(uint32_t fragment, FragmentRows rows) {
   if (rows.is_none()) return;
   auto [at, is_new] = fragments_.try_emplace(fragment, std::move(rows));
-  if (!is_new) at->second = either(std::move(at->second), rows);
+  if (!is_new) at->second = unite(std::move(at->second), rows);
 }
 
 void RowIdTreeMap::remove(uint64_t address) {
@@ -139,7 +139,7 @@ RowIdTreeMap& RowIdTreeMap::operator&=(const RowIdTreeMap& other) {
   if (this == &other) return *this;
   for (auto& [fragment, selection] : fragments_) {
     auto theirs = other.find(fragment);
-    selection = theirs ? both(std::move(selection), *theirs) : FragmentRows();
+    selection = theirs ? intersect(std::move(selection), *theirs) : FragmentRows();
   }
   drop_empty();
   return *this;
@@ -148,7 +148,7 @@ RowIdTreeMap& RowIdTreeMap::operator&=(const RowIdTreeMap& other) {
 RowIdTreeMap& RowIdTreeMap::operator-=(const RowIdTreeMap& other) {
   if (this == &other) return *this = RowIdTreeMap();
   for (auto& [fragment, selection] : fragments_)
-    if (auto theirs = other.find(fragment)) selection = both(std::move(selection), inverse(*theirs));
+    if (auto theirs = other.find(fragment)) selection = intersect(std::move(selection), inverse(*theirs));
   drop_empty();
   return *this;
 }
@@ -157,8 +157,9 @@ void RowIdTreeMap::drop_empty() {
   std::erase_if(fragments_, [](const auto& entry) { return entry.second.is_none(); });
 }
 
-// A count of fragments; for each its id, the length of its bitmap and the bitmap. A length of 0 means all rows. "All
-// but these" has a mark before it; only filters on their way between the steps of a query hold it, never files.
+// Format: the number of fragments, then for each its id, the length of its bitmap, and the bitmap. Length 0 means all
+// rows. A complement ("all but these") has kAllBut before the length; only filters passed between the steps of a query
+// use it, never files.
 constexpr uint32_t kAllBut = ~uint32_t(0);
 
 size_t RowIdTreeMap::serialized_size() const {
@@ -199,7 +200,7 @@ Result<RowIdTreeMap> RowIdTreeMap::deserialize(std::span<const uint8_t> bytes) {
       if (selection.inverted) length = TRY(number());
       selection.rows = TRY(RoaringBitmap::deserialize(TRY(take_first(bytes, length))));
     }
-    result.fragments_.erase(fragment);  // the last entry counts
+    result.fragments_.erase(fragment);  // the last entry of a fragment wins
     result.insert(fragment, std::move(selection));
   }
   return result;

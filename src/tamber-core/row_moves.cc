@@ -7,21 +7,21 @@ class RowMoves::Step {
   explicit Step(Compaction compaction);
 
   uint64_t now(uint64_t row) const;
-  // Replaces the rows that the compaction moved by what they became.
-  void forth(RowIdTreeMap& rows) const;
-  // Adds what the rows were called before the compaction. Their new names stay: the index may be younger.
-  void back(RowIdTreeMap& rows) const;
+  // Replaces old addresses by new ones.
+  void to_new(RowIdTreeMap& rows) const;
+  // Adds the old addresses of rows. New ones stay, since an index may have been written after the compaction.
+  void add_old(RowIdTreeMap& rows) const;
   size_t memory() const;
 
  private:
-  // The rows kept of one fragment. Whole indexes are taken through here row by row, so a rank costs no more than a
-  // look into 64 bits.
+  // The rows kept of one fragment, as a bitmap with rank counts: every row of an index is looked up here, so a lookup
+  // must cost no more than one 64-bit word.
   struct Kept {
     uint32_t fragment;
-    uint64_t begin, end;                // their places
-    bool gapless = false;               // the first ones were kept
-    std::vector<uint64_t> rows = {};    // a bit for each offset, unless these are few and far between
-    std::vector<uint32_t> before = {};  // how many were kept before each of these words
+    uint64_t begin, end;                // their range in the sequence of all kept rows
+    bool gapless = false;               // the kept rows are a prefix of the fragment
+    std::vector<uint64_t> rows = {};    // bitmap of kept offsets; empty if they are very sparse
+    std::vector<uint32_t> before = {};  // for each word of `rows`, the number of kept rows before it
   };
 
   const Kept* find(uint32_t fragment) const;
@@ -29,8 +29,8 @@ class RowMoves::Step {
   void insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& into) const;
 
   Compaction compaction_;
-  std::vector<Kept> kept_;              // by fragment, as the compaction has them
-  std::vector<uint64_t> written_from_;  // the place of the first row of each fragment written, and behind the last one
+  std::vector<Kept> kept_;              // sorted by fragment
+  std::vector<uint64_t> written_from_;  // prefix sums of the new fragments' sizes
 };
 
 RowMoves::Step::Step(Compaction compaction) : compaction_(std::move(compaction)) {
@@ -40,7 +40,7 @@ RowMoves::Step::Step(Compaction compaction) : compaction_(std::move(compaction))
     Kept& one = kept_.emplace_back(fragment, place, place + count);
     place += count;
     one.gapless = kept.rows.contains_range(0, count);
-    // What is stored may claim offsets of any size.
+    // Offsets come from files and may be huge: don't allocate a bitmap for sparse ones.
     if (one.gapless || kept.rows.rank(static_cast<uint32_t>(std::min<uint64_t>(256 * count, UINT32_MAX))) < count)
       continue;
     kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
@@ -94,11 +94,11 @@ void RowMoves::Step::insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& 
   }
 }
 
-void RowMoves::Step::forth(RowIdTreeMap& rows) const {
+void RowMoves::Step::to_new(RowIdTreeMap& rows) const {
   RowIdTreeMap moved;
   std::vector<uint64_t> single;
-  std::vector<uint32_t> left;  // fragments that the compaction replaced
-  // Indexes have a set for each value, so this may cost no more than the set has rows.
+  std::vector<uint32_t> left;  // fragments replaced by the compaction
+  // Bitmap indexes call this for each value, so the cost must depend only on the size of the set.
   for (const auto& [fragment, found] : rows.fragments()) {
     const Kept* place = find(fragment);
     if (!place) continue;
@@ -124,7 +124,7 @@ void RowMoves::Step::forth(RowIdTreeMap& rows) const {
   rows |= moved;
 }
 
-void RowMoves::Step::back(RowIdTreeMap& rows) const {
+void RowMoves::Step::add_old(RowIdTreeMap& rows) const {
   RowIdTreeMap old;
   for (const Kept& place : kept_) {
     bool any = false, all = place.end <= written_from_.back();
@@ -176,7 +176,7 @@ uint64_t RowMoves::now(uint64_t row) const {
 
 RowIdTreeMap RowMoves::now(const RowIdTreeMap& rows) const {
   RowIdTreeMap result = ids_ ? ids_->addresses_of(rows) : rows;
-  for (auto& step : steps_) step->forth(result);
+  for (auto& step : steps_) step->to_new(result);
   return result &= *live_;
 }
 
@@ -184,7 +184,7 @@ RowSet RowMoves::before(const RowSet& rows) const {
   if (!rows && live_names_) return live_names_;
   auto result = std::make_shared<RowIdTreeMap>(*live_);
   if (rows) *result &= *rows;
-  for (size_t i = steps_.size(); i-- > 0;) steps_[i]->back(*result);
+  for (size_t i = steps_.size(); i-- > 0;) steps_[i]->add_old(*result);
   if (ids_) *result = ids_->ids_of(*result);
   return result;
 }

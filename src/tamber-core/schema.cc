@@ -16,8 +16,8 @@ const Field* find(const std::vector<Field>& fields, std::string_view name) {
   return nullptr;
 }
 
-// Finds one field after the other, most of them where it looks first: behind the last one. Tables may have thousands,
-// each name once.
+// Finds fields by name. Starts each search after the last hit, since fields are mostly asked for in order. Tables may
+// have thousands.
 class Finder {
  public:
   explicit Finder(const std::vector<Field>& fields) : fields_(fields) {}
@@ -36,7 +36,7 @@ class Finder {
   size_t next_ = 0;
 };
 
-// Follows a dotted path as deep as the fields go.
+// Follows a dotted path down the nested fields.
 bool descend(const std::vector<Field>& fields, std::string_view path, std::vector<const Field*>& found) {
   for (size_t dot = path.find('.');; dot = path.find('.', dot + 1)) {
     bool last = dot == path.npos;
@@ -266,7 +266,7 @@ Result<> Schema::validate() const {
   }
   std::unordered_set<int32_t> ids;
   for (const auto* field : all_fields()) {
-    // Columns are found by name, so the values of one member would be stored for both.
+    // Columns are found by name, so two members with one name would both get the values of one.
     std::unordered_set<std::string_view> members;
     for (const auto& member : field->children)
       if (!members.insert(member.name).second)

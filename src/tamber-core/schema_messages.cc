@@ -12,13 +12,14 @@ namespace {
 
 constexpr int kMaxNesting = 100;
 
-// The length of the longest start of a character at the beginning of the text, and whether it is whole.
+// Decodes one UTF-8 character at the beginning of the text: the length of its longest valid prefix, and whether it is
+// complete.
 std::pair<size_t, bool> leading_character(std::string_view text) {
   auto byte = [&](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : 0; };
   uint8_t first = byte(0);
   size_t length = first < 0x80 ? 1 : first < 0xC2 ? 0 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : first < 0xF5 ? 4 : 0;
   if (length <= 1) return {1, length == 1};
-  // Overlong forms, surrogates and what lies past the last character show in the second byte.
+  // The second byte reveals overlong encodings, surrogates and values above U+10FFFF.
   uint8_t low = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
   uint8_t high = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
   if (byte(1) < low || byte(1) > high) return {1, false};
@@ -27,7 +28,7 @@ std::pair<size_t, bool> leading_character(std::string_view text) {
   return {length, true};
 }
 
-std::string mended(const std::string& text) {
+std::string replace_invalid_utf8(const std::string& text) {
   if (is_utf8(text)) return text;
   std::string result;
   for (std::string_view rest = text; !rest.empty();) {
@@ -65,7 +66,7 @@ Result<TypePtr> type_from_text(const std::string& text) {
   return parse_logical_type(text);
 }
 
-// Without children.
+// Converts one field, without children.
 Result<Field> convert(const pb::Field& message) {
   Field field;
   field.name = message.name();
@@ -85,7 +86,7 @@ Result<Field> convert(const pb::Field& message) {
   return field;
 }
 
-// Everybody relies on a list having its item, and nobody looks for children of other types.
+// All code relies on lists having exactly one item, and ignores children of other types.
 Result<> check_children(const Field& field) {
   bool is_list = field.type_id() == TypeId::List || field.type_id() == TypeId::LargeList;
   bool fits = field.type_id() == TypeId::Struct || field.children.size() == (is_list ? 1 : 0);
@@ -102,7 +103,7 @@ void metadata_to_message(const Metadata& metadata, MetadataMessage& into) {
 
 Metadata metadata_from_message(const MetadataMessage& message) {
   Metadata metadata;
-  for (const auto& [key, value] : message) metadata.emplace(key, mended(value));
+  for (const auto& [key, value] : message) metadata.emplace(key, replace_invalid_utf8(value));
   return metadata;
 }
 
@@ -113,7 +114,7 @@ void fields_to_messages(const Schema& schema, FieldMessages& into) {
 Result<Schema> fields_from_messages(const FieldMessages& messages) {
   struct Node {
     Field field;
-    int parent = -1;  // its position
+    int parent = -1;  // position of the parent
     int depth = 0;
   };
   std::vector<Node> nodes;
@@ -130,12 +131,12 @@ Result<Schema> fields_from_messages(const FieldMessages& messages) {
       if (node.depth > kMaxNesting)
         return fail(kSchemaError, fmt::format("Field {} is nested too deeply", node.field.name));
     }
-    // Columns are found by their ids, and writes would make the mix-up last.
+    // Columns are found by id: with duplicate ids, a write would mix them up for good.
     if (!position_of.emplace(node.field.id, static_cast<int>(nodes.size())).second && node.field.id >= 0)
       return fail(kSchemaError, fmt::format("Duplicate field id {}", node.field.id));
     nodes.push_back(std::move(node));
   }
-  // From the last to the first, so that each field has all its children before it moves to its parent.
+  // Backwards, so that each field has all its children before it is moved to its parent.
   Schema schema;
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
     std::ranges::reverse(node->field.children);

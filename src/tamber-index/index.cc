@@ -13,7 +13,7 @@ namespace tamber {
 
 namespace {
 
-// Of kinds that can't be told anything.
+// For index types without parameters.
 Result<IndexParams> no_params(const IndexFolder&) { return IndexParams(); }
 
 }  // namespace

@@ -32,7 +32,7 @@ class Index {
 
   // Predicate lookup: the rows that match a condition. Returns nullopt as soon as it is clear that many more than
   // `max_rows` match: a scan is cheaper then.
-  virtual Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+  virtual Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                                    const TaskContext& context) const;
   // Top-k search among the allowed rows. Returns tasks that run in parallel; each gives batches of _rowid and _distance
   // or _score, unsorted. The index must outlive the tasks.

@@ -20,7 +20,7 @@ Result<ScratchFolder> ScratchFolder::create(const TaskContext& context) {
 
 ScratchFolder::~ScratchFolder() {
   if (name_.empty()) return;
-  // To remove it takes memory, which may be what ran out.
+  // Deleting allocates memory, and that may be exactly what ran out.
   (void)catching([&] {
     std::error_code ignored;
     std::filesystem::remove_all(name_, ignored);

@@ -4,8 +4,8 @@
 
 namespace tamber {
 
-Result<> share_rows(const PlanNode& rows, const TaskContext& context,
-                    const std::function<Result<>(const NextBatch& next)>& work) {
+Result<> run_workers(const PlanNode& rows, const TaskContext& context,
+                     const std::function<Result<>(const NextBatch& next)>& work) {
   auto stream = TRY(rows.execute(context));
   std::mutex mutex;
   bool failed = false;

@@ -9,15 +9,15 @@ namespace tamber {
 using NextBatch = std::function<Result<std::optional<RecordBatch>>()>;
 
 // Runs `work` on one thread per core, and returns the first failure.
-Result<> share_rows(const PlanNode& rows, const TaskContext& context,
-                    const std::function<Result<>(const NextBatch& next)>& work);
+Result<> run_workers(const PlanNode& rows, const TaskContext& context,
+                     const std::function<Result<>(const NextBatch& next)>& work);
 
 // The memory that one worker has reserved from the execution's budget. Released by the destructor. Not thread-safe.
-class MemoryShare {
+class MemoryReservation {
  public:
-  explicit MemoryShare(const TaskContext& context) : pool_(context.memory) {}
-  ~MemoryShare() { clear(); }
-  MemoryShare(const MemoryShare&) = delete;
+  explicit MemoryReservation(const TaskContext& context) : pool_(context.memory) {}
+  ~MemoryReservation() { clear(); }
+  MemoryReservation(const MemoryReservation&) = delete;
 
   // Returns false if the budget has not enough left; what was reserved before stays reserved.
   bool grow_to(size_t bytes) {

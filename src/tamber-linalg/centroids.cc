@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kPanel = 16;
 constexpr size_t kSide = 6;    // vectors compared with a panel at once: 12 registers of sums
-constexpr size_t kBlock = 24;  // vectors that stay in the first-level cache while all panels pass by
+constexpr size_t kBlock = 24;  // vectors that stay in the L1 cache while all panels are read
 
 float sum(__m256 lanes) {
   __m128 halves = _mm_add_ps(_mm256_castps256_ps128(lanes), _mm256_extractf128_ps(lanes, 1));
@@ -43,7 +43,8 @@ float dot_product(const float* x, const float* y, size_t dimension) {
   return sum(lanes[0] + lanes[1]) + rest;
 }
 
-// Half of |c|² − 2xc for `kRows` vectors and the 16 centroids of a panel.
+// Computes |c|² / 2 − xc for `kRows` vectors x and the 16 centroids c of a panel. This ranks centroids like the L2
+// distance.
 template <size_t kRows>
 void score(const float* vectors, size_t stride, size_t dimension, const float* panel, const float* norms, float* scores,
            size_t scores_stride) {
@@ -94,12 +95,13 @@ void Centroids::nearest(const float* vectors, size_t count, size_t stride, uint3
         score<1>(block + r * stride, stride, dimension_, panel, &norms_[c], &scores[r * padded_ + c], padded_);
     }
     for (size_t r = 0; r < rows; ++r)
-      confirm(block + r * stride, &scores[r * padded_], which[begin + r], distances[begin + r]);
+      rerank(block + r * stride, &scores[r * padded_], which[begin + r], distances[begin + r]);
   }
 }
 
-// The products rank well but for near ties, which the difference itself decides.
-void Centroids::confirm(const float* vector, const float* scores, uint32_t& which, float& distance) const {
+// Scores from dot products have rounding errors: recompute the exact distance of all centroids that are nearly the
+// best.
+void Centroids::rerank(const float* vector, const float* scores, uint32_t& which, float& distance) const {
   __m256 least = _mm256_loadu_ps(scores);
   for (size_t c = 8; c < padded_; c += 8) least = _mm256_min_ps(_mm256_loadu_ps(scores + c), least);
   float best = least[0];
@@ -124,7 +126,7 @@ void Centroids::confirm(const float* vector, const float* scores, uint32_t& whic
     }
     return;
   }
-  // Items so large that their squares are no singles any more.
+  // The items are so large that their squares overflow a float: use doubles.
   double nearest = std::numeric_limits<double>::infinity();
   for (size_t c = 0; c < count_; ++c) {
     double sum = 0;
@@ -146,7 +148,7 @@ float Centroids::distance(const float* vector, size_t which) const {
 
 template <class Add>
 void Centroids::sum_items(const float* vector, float* to, Add add) const {
-  // Several panels at once, since each sum waits for the one before it.
+  // Several panels at once hide the latency of the additions, each of which waits for the one before it.
   constexpr size_t kPanels = 4;
   size_t c = 0;
   auto some = [&]<size_t kCount>(std::integral_constant<size_t, kCount>) {

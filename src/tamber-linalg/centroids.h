@@ -34,7 +34,7 @@ class Centroids {
   void distances(const float* vector, float* distances) const;
 
  private:
-  void confirm(const float* vector, const float* scores, uint32_t& which, float& distance) const;
+  void rerank(const float* vector, const float* scores, uint32_t& which, float& distance) const;
   // For each centroid, folds the items of both vectors with `add`, one after the other.
   template <class Add>
   void sum_items(const float* vector, float* to, Add add) const;

@@ -51,7 +51,7 @@ float ColumnQuery::distance_to_list(const uint8_t* vectors, size_t count) const 
       vector.distances(vectors + at * vector.vector_bytes(), part, some);
       for (size_t i = 0; i < part; ++i) {
         float similarity = type_ == DistanceType::Hamming ? -some[i] : 1 - some[i];
-        // A vector of zeros is similar to none.
+        // The similarity with a vector of zeros is NaN: any other is better.
         if (std::isnan(best) || similarity > best) best = similarity;
       }
     }

@@ -12,7 +12,7 @@ namespace {
 
 // -- Numbers, as many as a register holds -----------------------------------------------------------------------------
 
-// What elements are computed with.
+// The type in which elements are computed.
 template <class Element>
 struct Computed {
   using Number = float;
@@ -63,12 +63,12 @@ struct Product {
   static __m256 add(__m256 x, __m256 y, __m256 sum) { return _mm256_fmadd_ps(x, y, sum); }
 };
 
-// How many registers of lanes each sum has.
+// The number of SIMD registers that each sum is spread over.
 template <class Term, class Element>
 constexpr size_t kRegisters = std::is_same_v<Term, Product>&& std::is_same_v<Element, Float16> ? 4 : 2;
 
-// Vectors are taken one by one: the processor overlaps them anyway, and memory gives half as much when rows are read
-// side by side.
+// One vector at a time: the processor overlaps them anyway, and memory bandwidth halves when several rows are read side
+// by side.
 template <class Term, class X, class Element>
 inline Number<Element> sum_terms(const X* x, const Element* y, size_t dimension) {
   using Number = Number<Element>;
@@ -96,7 +96,7 @@ inline Number<Element> sum_terms(const X* x, const Element* y, size_t dimension)
 
 // -- Singles: sums over the lanes of a few registers ------------------------------------------------------------------
 
-// The products that fill no register.
+// The products of the last items, which don't fill a register.
 template <class Element>
 inline float rest_of_products(const float* x, const Element* y, size_t begin, size_t end) {
   float sum = 0;
@@ -117,7 +117,7 @@ inline float dot_product(const float* x, const Element* y, size_t dimension) {
   return rest_of_products(x, y, i, dimension) + (sum(even + odd) + sum(remaining));
 }
 
-// These multiply and add in one step, with one rounding.
+// Uses fused multiply-add, which rounds once.
 template <class Element>
 inline float cosine_distance(const float* x, float norm, const Element* y, size_t dimension) {
   __m256 products[3] = {}, squares[3] = {};
@@ -137,20 +137,20 @@ inline float cosine_distance(const float* x, float norm, const Element* y, size_
   }
   float rest = 0;
   for (size_t j = i; j < dimension; ++j) rest += static_cast<float>(y[j]) * static_cast<float>(y[j]);
-  rest = std::sqrt(rest);  // and squared again: this rounding belongs to the result
+  rest = std::sqrt(rest);  // squared again below: this rounding is part of the defined result
   float length = rest * rest + (sum(squares[0] + squares[1]) + sum(squares[2]));
   float product = rest_of_products(x, y, i, dimension) + (sum(products[0] + products[1]) + sum(products[2]));
   return 1 - product / norm / std::sqrt(length);
 }
 
-// The short sums of vectors that fill one or two registers.
+// The shorter order of additions for vectors that fill one or two registers.
 template <class Term, class X, class Element>
 inline float sum_registers(const X* x, const Element* y, size_t dimension) {
   __m256 lanes = Term::of(load(x), load(y));
   return sum(dimension == 8 ? lanes : lanes + Term::of(load(x + 8), load(y + 8)));
 }
 
-// With one rounding a term, and no order to keep.
+// Fused multiply-add in any order.
 template <class Term, class Element>
 inline float sum_fast(const float* x, const Element* y, size_t dimension) {
   __m256 lanes[4] = {};
@@ -272,13 +272,13 @@ struct QueryVector::Kernels {
     return type == DistanceType::Cosine ? cosine<Element> : dot<Element>;
   }
 
-  // Takes the vector's items. Only the cosine needs their length.
+  // Converts and stores the vector's items. Only the cosine distance needs the norm.
   template <class Element, bool kWithNorm>
   static void prepare(QueryVector& query, Buffer values) {
     using Number = Number<Element>;
     auto* elements = reinterpret_cast<const Element*>(values.data());
     size_t dimension = query.dimension_;
-    // Half-precision norms have more lanes than others.
+    // Norms of Float16 vectors are summed in more lanes than others.
     if constexpr (kWithNorm && std::is_same_v<Element, Float16>)
       query.norm_ = std::sqrt(sum_terms<Product>(elements, elements, dimension));
     if constexpr (std::is_same_v<Element, Number>)
@@ -327,7 +327,7 @@ Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, Su
 }
 
 QueryVector QueryVector::of_same_kind(const void* vector) const {
-  // Does not touch the count of who holds this one's values, which many threads would have to take turns for.
+  // Not a copy of *this: copying would change the reference count of its buffer, on which many threads would contend.
   QueryVector query;
   query.dimension_ = dimension_;
   query.vector_bytes_ = vector_bytes_;

@@ -60,8 +60,8 @@ Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, siz
 
 // Clusters without vectors move beside those whose vectors are farthest from the middle, all taken together, which the
 // next round then shares out. The largest ones may be copies of one vector.
-void refill(const std::vector<uint32_t>& counts, std::vector<double> losses, size_t dimension,
-            std::vector<float>& centroids) {
+void split_large_clusters(const std::vector<uint32_t>& counts, std::vector<double> losses, size_t dimension,
+                          std::vector<float>& centroids) {
   std::vector<double> each;  // the loss of one vector on average: how wide a cluster is
   for (size_t c = 0; c < counts.size(); ++c) each.push_back(losses[c] / std::max(counts[c], 1u));
   for (size_t c = 0; c < counts.size(); ++c) {
@@ -111,7 +111,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
       std::vector<double> losses(clusters);
       for (size_t row = 0; row < count; ++row)
         if (nearest[row] != Centroids::kNone) losses[nearest[row]] += distances[row];
-      refill(counts, std::move(losses), dimension, model.centroids);
+      split_large_clusters(counts, std::move(losses), dimension, model.centroids);
     }
     double before = std::exchange(model.loss, loss), change = std::abs(before - loss);
     if (change > kTolerance * std::abs(loss)) continue;

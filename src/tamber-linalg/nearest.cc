@@ -12,18 +12,18 @@ namespace {
 
 bool nearer(float left, float right) { return left < right || (std::isnan(right) && !std::isnan(left)); }
 
-// How far a row may be and still be among the nearest `count` of those seen so far. Any thread may use it.
+// The top-k threshold: the distance beyond which a row can't be among the `count` nearest seen so far. Thread-safe.
 class Bound {
  public:
   explicit Bound(uint64_t count) : count_(count) {}
 
-  // NaN as long as any row will do.
+  // NaN while fewer than `count` rows were seen.
   float get() const { return farthest_.load(std::memory_order_relaxed); }
 
   void add(std::span<const float> distances) {
     std::lock_guard lock(mutex_);
     nearest_.insert(nearest_.end(), distances.begin(), distances.end());
-    // Doubling before each cut makes it cheap however many are wanted.
+    // Collect twice as many before each selection: this makes the amortized cost small for any count.
     if (nearest_.size() / 2 < count_) return;
     auto last = nearest_.begin() + static_cast<ptrdiff_t>(count_) - 1;
     std::ranges::nth_element(nearest_, last, nearer);
@@ -38,7 +38,7 @@ class Bound {
   std::vector<float> nearest_;
 };
 
-// Leaves of each batch the rows that may be among the nearest, with their distances.
+// Keeps the rows of each batch that may be among the nearest, and adds their distances.
 class DistanceNode final : public MapNode {
  public:
   DistanceNode(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count, DistanceRange range)

@@ -13,7 +13,7 @@ template <class T>
 T square(T x) {
   return x * x;
 }
-// Rounded to half precision, as all that is stored of such vectors is.
+// Rounds to Float16, like everything that is stored of such vectors.
 float square(Float16 x) {
   auto wide = static_cast<float>(x);
   return static_cast<float>(Float16(wide * wide));
@@ -28,7 +28,7 @@ void scale(const T* vector, size_t dimension, T sum, T* to) {
 void scale(const Float16* vector, size_t dimension, float sum, Float16* to) {
   auto length = static_cast<float>(Float16(std::sqrt(static_cast<float>(Float16(sum)))));
   if (length == 0 || !std::isfinite(length)) {
-    // Half precision cannot hold the squares of items from 256 on, nor of tiny ones; singles can.
+    // Float16 can't hold the squares of items from 256 on, nor of tiny ones: use float32.
     sum = 0;
     for (size_t i = 0; i < dimension; ++i) sum += static_cast<float>(vector[i]) * static_cast<float>(vector[i]);
     length = std::sqrt(sum);
@@ -36,7 +36,8 @@ void scale(const Float16* vector, size_t dimension, float sum, Float16* to) {
   for (size_t i = 0; i < dimension; ++i) to[i] = Float16(static_cast<float>(vector[i]) / length);
 }
 
-// Squares are added in the order of the items, so several vectors are summed side by side to keep the adder busy.
+// Squares must be added in the order of the items. Summing several vectors side by side hides the latency of the
+// additions.
 template <class T>
 ArrayPtr normalize(const Array& items, size_t dimension) {
   constexpr size_t kSide = 8;

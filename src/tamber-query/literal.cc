@@ -18,7 +18,7 @@ ArrayPtr one(const TypePtr& type, T value) {
 
 ArrayPtr coerce_date(const ArrayPtr& value, const TypePtr& type) {
   if (value->is_null(0)) return make_nulls(type, 1);
-  // Towards zero, so a moment before 1970 becomes the day after.
+  // Rounds towards zero, so a time on the last day of 1969 becomes 1970-01-01.
   if (type->id == TypeId::Date32) return one(type, static_cast<int32_t>(value->as<int64_t>()[0] / kMillisecondsPerDay));
   return one(type, value->as<int32_t>()[0] * kMillisecondsPerDay);
 }
@@ -27,7 +27,7 @@ ArrayPtr coerce_time(const ArrayPtr& value, const TypePtr& type) {
   if (value->is_null(0)) return nullptr;
   int64_t from = per_second(value->type->unit), to = per_second(type->unit);
   int64_t time = value->type->id == TypeId::Time32 ? value->as<int32_t>()[0] : value->as<int64_t>()[0];
-  // A time of day always fits; others wrap.
+  // A time of day always fits; other values wrap around.
   time = to >= from ? static_cast<int64_t>(static_cast<uint64_t>(time) * static_cast<uint64_t>(to / from))
                     : time / (from / to);
   return type->id == TypeId::Time32 ? one(type, static_cast<int32_t>(time)) : one(type, time);
@@ -43,7 +43,7 @@ ArrayPtr coerce_timestamp(const ArrayPtr& value, const TypePtr& type) {
 
 bool is_literal(const ExpressionPtr& e) { return e->kind == Kind::Literal; }
 
-// The type of the column or nested field that an expression names; null for all others.
+// The type of the column or nested field that an expression refers to; null for all other expressions.
 TypePtr column_type(const Expression& e, const ArrowSchema& schema) {
   if (e.kind == Kind::Column) {
     if (auto index = schema.index_of(e.name)) return schema.fields[*index]->type;
@@ -72,7 +72,7 @@ Result<ExpressionPtr> coerce_literal(const ExpressionPtr& e, const TypePtr& type
                                          e->display(), type->display()));
 }
 
-// A literal, or the literals of a calculation. What a condition compares has nothing to do with the type.
+// Coerces a literal, or the literals in an arithmetic expression. The operands of a nested comparison keep their types.
 Result<ExpressionPtr> coerce_operand(const ExpressionPtr& e, const TypePtr& type) {
   if (is_literal(e)) return coerce_literal(e, type);
   if (e->kind != Kind::Binary || e->op >= Operator::Equal) return e;
@@ -103,7 +103,7 @@ ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& column) {
     if (from == to) return value;
     bool converts = (is_integer(from) && is_integer(to)) || (from != TypeId::Boolean && is_floating(to));
     if (!converts || to == TypeId::Float16 || value->is_null(0)) return nullptr;
-    // Not a cast, which refuses what becomes infinite.
+    // Not cast(), which refuses values that become infinite.
     if (from == TypeId::Float64) return one(type, static_cast<float>(value->as<double>()[0]));
     return cast(value, type).value_or(nullptr);
   }
@@ -124,8 +124,8 @@ ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& column) {
   if (from == TypeId::Timestamp) return to == TypeId::Timestamp ? coerce_timestamp(value, type) : nullptr;
   auto is_list = [](TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; };
   if (!is_list(from) || !is_list(to)) return nullptr;
-  // Items become what single values may become; a cast alone would cut 1.5 down to 1. A list of another length than all
-  // rows is no mistake, but equals none of them.
+  // Coerces the items like single values; a cast alone would truncate 1.5 to 1. A list of another length than the
+  // column's is allowed: it equals no row.
   const ArrayPtr& items = value->children[0];
   const TypePtr& item = type->item()->type;
   TypeId given = items->type->id, wanted = item->id;
@@ -147,7 +147,7 @@ Result<ExpressionPtr> coerce_literals(const ExpressionPtr& e, const ArrowSchema&
     case Kind::Binary: return coerce_binary(e, schema);
     case Kind::Between:
     case Kind::In: {
-      // For IN only of a plain column; a nested field's items are joined with its type later.
+      // IN is coerced only for plain columns; for nested fields the common type is found later.
       if (e->kind == Kind::In && e->args[0]->kind != Kind::Column) return e;
       auto type = column_type(*e->args[0], schema);
       if (!type) return e;

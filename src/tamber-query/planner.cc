@@ -13,7 +13,7 @@
 namespace tamber {
 namespace {
 
-// Positions in messages count from the beginning of the statement that the text is a part of.
+// Error messages give positions in the complete statement, so parse the text as part of one.
 constexpr std::string_view kFilterStatement = "SELECT 1 FROM t WHERE ";
 constexpr std::string_view kValueStatement = "SELECT ";
 
@@ -74,7 +74,7 @@ Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText 
   if (tests_only_texts(filter))
     log_warning("tamber::query::planner",
                 "'{}' tests texts and no column. Double quotes make a text; names of columns go in backquotes", text);
-  // As a condition it asks whether there is a match.
+  // As a predicate, regexp_match() means "has a match".
   bool is_match = filter->kind == Expression::Kind::Call && filter->name == "regexp_match";
   return is_match ? is_not_null(std::move(filter)) : std::move(filter);
 }

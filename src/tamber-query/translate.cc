@@ -28,7 +28,7 @@ std::optional<T> parse(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
 }
 
-// A number with a fraction or an exponent, rounded as all are: what no double reaches is infinite, or 0.
+// Parses a number with a fraction or exponent, rounded as usual: too large ones become infinite, too small ones 0.
 std::optional<double> parse_double(std::string_view text) {
   double value = 0;
   auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -47,7 +47,8 @@ Result<ArrayPtr> number(const std::string& text) {
   return invalid(fmt::format("'{}' is not supported number value.", text));
 }
 
-// Null when a character is no digit. The first digit of an odd number is a byte of its own.
+// Parses a hex literal; null if a character is no hex digit. With an odd number of digits, the first one is a byte of
+// its own.
 ArrayPtr bytes(std::string_view digits) {
   std::string result;
   int half = digits.size() % 2 ? 0 : -1;
@@ -181,10 +182,10 @@ class Translator {
     return expressions;
   }
 
-  // Only a first name without quotes may be written in any case.
+  // Case is ignored only for the first name, and only without quotes.
   Result<ExpressionPtr> name(const Node& node) {
     std::string first = exact_name(node.names[0]);
-    // One node for all mentions of a column.
+    // All references to a column share one node.
     ExpressionPtr& known = columns_[first];
     if (!known) known = column(first);
     auto result = known;
@@ -281,7 +282,8 @@ class Translator {
     for (const auto& part : node.names) name += (name.empty() ? "" : ".") + exact_name(part);
     auto args = TRY(all(node.args));
     if (name == "now" && args.empty()) {
-      // A cast like DATE '…', so that it joins the type of a column beside it instead of taking it.
+      // A cast, like DATE '…': it is converted to a common type with the column beside it, and doesn't take the
+      // column's type like a literal.
       auto type = timestamp(TimeUnit::Nanosecond, "+00:00");
       return cast_to(literal(make_fixed(type, std::vector{now_})), type);
     }

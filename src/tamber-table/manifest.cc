@@ -21,7 +21,7 @@ std::optional<std::string> unless_empty(const Text& text) {
 }
 std::optional<uint64_t> unless_zero(uint64_t number) { return number ? std::optional(number) : std::nullopt; }
 
-// Times before 1970 or after 2554 are nobody's.
+// Clamps to the range of uint64_t, which is 1970 to 2554.
 uint64_t nanoseconds(const google::protobuf::Timestamp& time) {
   if (time.seconds() < 0 || time.nanos() < 0) return 0;
   auto seconds = static_cast<uint64_t>(time.seconds());
@@ -243,13 +243,13 @@ table::Manifest to_message(const Manifest& manifest) {
 void repair_field_ids(Manifest& manifest) {
   if (std::ranges::all_of(*manifest.fragments, [](const Fragment& fragment) { return fragment.files.size() < 2; }))
     return;
-  std::map<int32_t, int32_t> new_ids;  // ascending, so that new ids follow the order of the old
+  std::map<int32_t, int32_t> new_ids;  // sorted, so that new ids keep the order of the old ones
   std::unordered_set<int32_t> seen;
   for (const auto& fragment : *manifest.fragments) {
     seen.clear();
     for (const auto& file : fragment.files)
       for (int32_t id : file.fields)
-        // An id that no column has any more harms nobody.
+        // Duplicates of an id that no column has are harmless.
         if (id >= 0 && !seen.insert(id).second && manifest.schema->field(id)) new_ids.emplace(id, -1);
   }
   if (new_ids.empty()) return;

@@ -38,16 +38,17 @@ Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section
   return indices;
 }
 
-// A table may have very many fragments. They pass one after another through the same message, which spares most of the
-// time that a message of all of them takes.
+// A table may have very many fragments. Parsing them one by one into a reused message takes a fraction of the time of
+// one message with all.
 using google::protobuf::internal::WireFormatLite;
 constexpr uint32_t kFragmentTag =
     WireFormatLite::MakeTag(table::Manifest::kFragmentsFieldNumber, WireFormatLite::WIRETYPE_LENGTH_DELIMITED);
 
-// Whether a fragment comes next in a list. Fragments keep their order, but some may have gone or changed in between.
+// Whether a fragment is in the previous version's list, at `at` or shortly after. Fragments keep their order, but some
+// may have been removed or changed in between.
 bool comes_next(std::string_view fragment, const std::vector<std::string_view>& list, size_t& at) {
-  constexpr size_t kMostBetween = 8;
-  for (size_t i = at; i < std::min(at + kMostBetween, list.size()); ++i) {
+  constexpr size_t kMaxBetween = 8;
+  for (size_t i = at; i < std::min(at + kMaxBetween, list.size()); ++i) {
     if (list[i] != fragment) continue;
     at = i + 1;
     return true;
@@ -60,7 +61,7 @@ Result<Manifest> decode_manifest(const Buffer& bytes, StoredFragments* last) {
   MutableBuffer others;
   std::vector<Fragment> fragments;
   StoredFragments stored{.manifest = bytes};
-  size_t at = 0;  // in the last version's
+  size_t at = 0;  // position in the fragments of the previous version
   table::DataFragment part;
   for (;;) {
     int start = stream.CurrentPosition();
@@ -86,7 +87,8 @@ Result<Manifest> decode_manifest(const Buffer& bytes, StoredFragments* last) {
     }
   }
   auto message = TRY(decode<table::Manifest>({others.data(), others.size()}));
-  // What is damaged fails here with the right words; and what older writers left out is found in the fragments.
+  // Fall back to parsing the whole message: for damaged manifests it gives the right error, and for those of old
+  // writers it derives missing fields from the fragments.
   bool whole = stream.CurrentPosition() == static_cast<int>(bytes.size()) && stream.ConsumedEntireMessage();
   if (message.reader_feature_flags() & FeatureFlags::kStableRowIds)
     whole &= std::ranges::all_of(fragments, [](const Fragment& fragment) { return fragment.row_id_meta.has_value(); });
@@ -102,7 +104,7 @@ Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
   Manifest others = manifest;
   others.fragments = std::make_shared<const std::vector<Fragment>>();
   table::Manifest rest = to_message(others), fields;
-  fields.mutable_fields()->Swap(rest.mutable_fields());  // all comes in the order of its numbers
+  fields.mutable_fields()->Swap(rest.mutable_fields());  // fields are written in the order of their numbers
   TRY(append_message(bytes, fields));
   table::DataFragment part;
   for (auto& fragment : *manifest.fragments) {
@@ -123,12 +125,12 @@ Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
   return {};
 }
 
-// The end of a manifest's file, from some place before the manifest on.
+// The end of a manifest file, starting somewhere before the manifest.
 struct Tail {
   ReaderPtr file;
   Buffer bytes;
-  uint64_t begin;     // where in the file the bytes begin
-  uint64_t position;  // where in the file the manifest does, with its length
+  uint64_t begin;     // file position of `bytes`
+  uint64_t position;  // file position of the manifest's length prefix
 
   Buffer message() const {
     uint64_t start = position - begin + sizeof(uint32_t);
@@ -147,7 +149,8 @@ Result<Tail> read_tail(ReaderPtr reader) {
   if (position > end - kFooterSize || end - kFooterSize - position < sizeof(uint32_t))
     return fail(kIo, "Invalid format: the manifest lies outside the file");
   if (position < begin) {
-    // What is missing in front, put together with what is there. The indices lie right before the manifest.
+    // The first read was too short: read what is missing in front. Read some more, since index metadata is right before
+    // the manifest.
     uint64_t first = position > kFirstRead ? position - kFirstRead : 0;
     MutableBuffer whole(end - first);
     TRY(reader->read_into(first, {whole.data(), begin - first}));
@@ -165,7 +168,7 @@ Result<Tail> read_tail(ReaderPtr reader) {
 
 Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
   auto tail = read_tail(TRY(store.open(path, size)));
-  // The size may have been that of a table that was here before.
+  // The known size may be that of an earlier table in the same place: retry without it.
   if (!tail && size) return read_tail(TRY(store.open(path)));
   return tail;
 }

@@ -13,7 +13,7 @@ namespace {
 using Details = table::FragmentReuseIndexDetails;
 
 constexpr std::string_view kMessage = "tamber.table.FragmentReuseIndexDetails";
-constexpr size_t kMostInline = 204'800;
+constexpr size_t kMaxInline = 204'800;
 
 StorePath folder(const StorePath& base, const IndexMetadata& record) {
   return base.child("_indices").child(to_text(record.uuid));
@@ -26,7 +26,7 @@ Result<Integer> take(std::span<const uint8_t>& bytes) {
   return value;
 }
 
-// Rows by their old addresses: the number of fragments, then of each its id and a bitmap of offsets.
+// Parses the old addresses: the number of fragments, then for each its id and a bitmap of offsets.
 Result<RowIdTreeMap> read_rows(std::string_view text) {
   std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
   RowIdTreeMap rows;
@@ -90,7 +90,7 @@ Result<IndexMetadata> write_pending(const ObjectStore& store, const StorePath& b
   Details details;
   MutableBuffer bytes;
   TRY(encode(pending, bytes));
-  if (bytes.size() <= kMostInline) {
+  if (bytes.size() <= kMaxInline) {
     *details.mutable_inline_content() = pending;
   } else {
     details.mutable_external_file()->set_path("details.binpb");
@@ -134,7 +134,7 @@ Result<std::vector<Compaction>> compactions(const PendingCompactions& pending) {
         return fail(kIndexError, fmt::format("a compaction is recorded to have made {} rows of {}", written, kept));
       if (kept == 0) groups.pop_back();
     }
-    // Groups of neighbours follow rows faster as one.
+    // Merge adjacent groups: remapping rows is faster with fewer groups.
     auto first = [](const Compaction& one) { return one.kept.fragments().begin()->first; };
     std::ranges::sort(groups, {}, first);
     for (size_t i = 0; i < groups.size(); ++i) {

@@ -9,7 +9,7 @@
 namespace tamber {
 namespace {
 
-// The offsets of a batch's rows. Runs of rows, which most batches are, need no list.
+// The offsets of a batch's rows in the fragment. Most batches are a contiguous range, which needs no list.
 struct Offsets {
   uint64_t first = 0;
   Buffer list = {};
@@ -19,7 +19,7 @@ struct Offsets {
   }
 };
 
-// Absent when no row of the batch is deleted.
+// A bitmap of live rows; absent if no row of the batch is deleted.
 Bitmap live_rows(const DeletionVector& deletions, const Offsets& offsets, size_t rows) {
   if (!offsets.list.data()) {
     std::vector<uint64_t> words;

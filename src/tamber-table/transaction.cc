@@ -35,7 +35,7 @@ void put(const std::optional<Metadata>& values, TextMap& into) {
   if (values)
     for (auto& [key, value] : *values) into[key] = value;
 }
-// Nothing and an empty map are stored alike.
+// nullopt and an empty map are stored alike.
 std::optional<Metadata> get(const TextMap& values) {
   if (values.empty()) return std::nullopt;
   return Metadata(values.begin(), values.end());
@@ -132,7 +132,7 @@ Result<Operation> read(const Message::Overwrite& overwrite) {
   return result;
 }
 
-// Of a message that has old and new fragments.
+// Converts the fragment lists of a message with old and new fragments.
 template <class Part>
 Result<op::Rewrite::Group> group_of(const Part& message) {
   op::Rewrite::Group group;

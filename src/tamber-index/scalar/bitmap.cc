@@ -10,13 +10,13 @@
 namespace tamber {
 namespace {
 
-// A row for each value, in no order: the value, and its set as RowIdTreeMap stores it.
+// One row per value, unsorted: the value, and its rows as a serialized RowIdTreeMap.
 constexpr std::string_view kFile = "bitmap_page_lookup.tamber";
 constexpr size_t kBatchBytes = 16 << 20;
 
 class BitmapIndex final : public Index {
  public:
-  // `order` has the places of the values in the file, sorted; `keys` are their search keys in that order.
+  // `order`: row numbers in the file, sorted by value; `keys`: the search keys in that order.
   BitmapIndex(std::string_view type, IndexFolder folder, FileReader file, ArrayPtr keys, std::vector<uint32_t> order)
       : Index({.type = type, .memory = sliced_size(*keys) + 4 * order.size() + 1024}),
         folder_(std::move(folder)),
@@ -32,11 +32,11 @@ class BitmapIndex final : public Index {
 
   TypePtr type() const { return projection_.arrow->fields[0]->type; }
 
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                            const TaskContext& context) const override {
     using Kind = IndexQuery::Kind;
-    if (query.kind == Kind::IsNull) return find(0, nulls_, most, context);
-    if (query.kind == Kind::HasAny) return find({.kind = Kind::In, .values = query.values}, most, context);
+    if (query.kind == Kind::IsNull) return find(0, nulls_, max_rows, context);
+    if (query.kind == Kind::HasAny) return find({.kind = Kind::In, .values = query.values}, max_rows, context);
     if (query.kind == Kind::HasAll) {
       std::optional<RowIdTreeMap> all;
       for (size_t i = 0; i < query.values->length; ++i) {
@@ -51,24 +51,24 @@ class BitmapIndex final : public Index {
     RowIdTreeMap found;
     for (const KeyRanges::Range& range : keys.ranges) {
       auto [begin, end] = search.find(range);
-      auto rows = TRY(find(begin, end, most, context));
+      auto rows = TRY(find(begin, end, max_rows, context));
       if (!rows) return std::nullopt;
       found |= *rows;
-      if (found.size().value_or(0) > most) return std::nullopt;
+      if (found.size().value_or(0) > max_rows) return std::nullopt;
     }
     return found;
   }
 
-  // The rows of each value in order, as they are called now, with sort keys.
-  Result<BatchStreamPtr> rows_now(ArrowSchemaPtr schema, RowMovesPtr moves) const {
-    return std::make_unique<RowsNow>(*this, std::move(schema), std::move(moves));
+  // All live rows, sorted by value: sort keys and present addresses.
+  Result<BatchStreamPtr> remapped_rows(ArrowSchemaPtr schema, RowMovesPtr moves) const {
+    return std::make_unique<RemappedRows>(*this, std::move(schema), std::move(moves));
   }
 
  private:
-  // Value by value, and of each value fragment by fragment: no batch is larger than a fragment.
-  class RowsNow final : public BatchStream {
+  // Gives one value and one fragment at a time, so that no batch is larger than a fragment.
+  class RemappedRows final : public BatchStream {
    public:
-    RowsNow(const BitmapIndex& index, ArrowSchemaPtr schema, RowMovesPtr moves)
+    RemappedRows(const BitmapIndex& index, ArrowSchemaPtr schema, RowMovesPtr moves)
         : index_(index), schema_(std::move(schema)), moves_(std::move(moves)) {}
     const ArrowSchemaPtr& schema() const override { return schema_; }
 
@@ -101,13 +101,14 @@ class BitmapIndex final : public Index {
     RowIdTreeMap left_;
   };
 
-  // The rows of the values at these places of the order.
-  Result<std::optional<RowIdTreeMap>> find(size_t begin, size_t end, uint64_t most, const TaskContext& context) const {
+  // The rows of the values [begin, end) in sorted order.
+  Result<std::optional<RowIdTreeMap>> find(size_t begin, size_t end, uint64_t max_rows,
+                                           const TaskContext& context) const {
     count(context.counters, "index_comparisons", std::max<size_t>(end - begin, 1));
     RowIdTreeMap found;
     for (size_t i = begin; i < end; ++i) {
       found |= *TRY(set(i));
-      if (found.size().value_or(0) > most) return std::nullopt;
+      if (found.size().value_or(0) > max_rows) return std::nullopt;
     }
     return found;
   }
@@ -128,7 +129,7 @@ class BitmapIndex final : public Index {
   std::vector<uint32_t> order_;
 };
 
-// Takes the rows sorted by sort keys, which stand in place of values. Null has a set even without rows when asked for.
+// `rows`: sorted, with sort keys in place of values. With `always_null`, null gets a bitmap even if it has no rows.
 Result<> write_bitmaps(BatchStream& rows, const TypePtr& type, const IndexFolder& into, bool always_null = false) {
   ArrowSchemaPtr columns = schema({field("keys", type), field("bitmaps", binary())});
   FileWriter file = TRY(into.create(kFile, *columns));
@@ -181,7 +182,7 @@ Result<IndexPtr> open_as(std::string_view type, const IndexFolder& folder) {
   RecordBatch rows = TRY(file.read_all({}, FileProjection::of(keys_only, ids, std::array{0, 1})));
   ArrayPtr values = std::exchange(rows.columns[0], sort_keys(rows.columns[0]));
   rows.schema = schema({field("", rows.columns[0]->type)});
-  // Where a value is there twice, the later row counts.
+  // If a value occurs twice, the later row counts.
   std::vector<uint32_t> order;
   Buffer sorted = TRY(sort_rows(rows, std::array{SortKey{0}}));
   for (uint32_t row : sorted.as<uint32_t>()) {
@@ -192,7 +193,7 @@ Result<IndexPtr> open_as(std::string_view type, const IndexFolder& folder) {
   return std::make_shared<const BitmapIndex>(type, folder, std::move(file), std::move(keys), std::move(order));
 }
 
-// A row for each item of a list column, with the _rowid of the list.
+// Unnests a list column: one row per item, with the _rowid of its list.
 class ItemsNode final : public MapNode {
  public:
   explicit ItemsNode(PlanNodePtr input) : MapNode(std::move(input)) {
@@ -247,9 +248,9 @@ Result<bool> rewrite_bitmap(std::span<const IndexPart> parts, const IndexedRows*
   ArrowSchemaPtr columns = schema({field("keys", sort_keys(make_nulls(type, 0))->type), field("row_ids", uint64())});
   std::vector<BatchStreamPtr> sorted;
   for (const IndexPart& part : parts)
-    sorted.push_back(TRY(static_cast<const BitmapIndex&>(*part.index).rows_now(columns, part.moves)));
+    sorted.push_back(TRY(static_cast<const BitmapIndex&>(*part.index).remapped_rows(columns, part.moves)));
   if (added) sorted.push_back(TRY(sorted_for_index(added->rows)->execute(context)));
-  // Rewritten files have a set for null, also when it is empty.
+  // Rewritten files always have a bitmap for null, even an empty one.
   TRY(write_bitmaps(*merge_sorted(columns, std::move(sorted), {SortKey{0}}), type, into, true));
   return true;
 }

@@ -15,15 +15,14 @@ namespace {
 
 using Json = nlohmann::json;
 
-// One file has all rows, sorted by value, and a page is so many of them: no page begins anywhere else. The other has a
-// row for each page.
+// The pages file has all rows, sorted by value; every kRowsOfPage rows are a page. The lookup file has one row per
+// page.
 constexpr std::string_view kPages = "page_data.tamber";
 constexpr std::string_view kLookup = "page_lookup.tamber";
 constexpr std::string_view kPageRows = "batch_size";
 constexpr uint64_t kRowsOfPage = 4096;
 
-// Rows that are sorted come in batches of so many, and a column of them is worth a page of the file: then nothing has
-// to be gathered, which costs a copy.
+// Large batches, whose columns fill a page of the file each: the writer needs not copy them together.
 constexpr size_t kSortedRows = 65'536;
 constexpr uint64_t kGatheredBytes = 128 << 10;
 
@@ -39,10 +38,10 @@ class BTree final : public Index {
   struct Lookup {
     TypePtr type;
     uint64_t page_rows = 0;
-    uint64_t nulls = 0;        // rows, at the beginning
-    ArrayPtr least, greatest;  // a search key for each page
+    uint64_t nulls = 0;        // number of nulls; they come first
+    ArrayPtr least, greatest;  // search keys: minimum and maximum of each page
     size_t least_nulls = 0, greatest_nulls = 0;
-    std::string first, last;  // values as texts, if there are any
+    std::string first, last;  // first and last value as text, if there are any
   };
 
   BTree(IndexFolder folder, FileReader pages, Lookup lookup)
@@ -52,7 +51,7 @@ class BTree final : public Index {
         projection_(FileProjection::whole(*pages_.metadata())),
         lookup_(std::move(lookup)) {}
 
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                            const TaskContext& context) const override {
     std::vector<uint64_t> found;
     auto add = [&](const Page& page, size_t begin, size_t end) {
@@ -60,7 +59,7 @@ class BTree final : public Index {
       found.insert(found.end(), rows.begin() + begin, rows.begin() + end);
     };
     if (query.kind == IndexQuery::Kind::IsNull) {
-      if (lookup_.nulls > most) return std::nullopt;
+      if (lookup_.nulls > max_rows) return std::nullopt;
       std::vector<uint32_t> wanted;
       for (uint64_t row = 0; row < lookup_.nulls; row += lookup_.page_rows) wanted.push_back(row / lookup_.page_rows);
       for (auto& page : TRY(load(wanted, context.counters))) add(*page, 0, page->nulls);
@@ -70,15 +69,15 @@ class BTree final : public Index {
     KeyRanges keys = TRY(key_ranges(query, lookup_.type));
     auto least = TRY(KeySearch::make(*lookup_.least, lookup_.least_nulls, *keys.bounds));
     auto greatest = TRY(KeySearch::make(*lookup_.greatest, lookup_.greatest_nulls, *keys.bounds));
-    // The pages to look into, and for each the ranges that may have rows there.
+    // Zone-map pruning: the pages to read, and for each the ranges that may match there.
     std::vector<uint32_t> wanted;
     std::vector<RowRange> ranges;
     uint64_t certain = 0;
     for (size_t i = 0; i < keys.ranges.size(); ++i) {
       size_t first = greatest.first(keys.ranges[i]), last = least.last(keys.ranges[i]);
-      // All pages but the outer ones lie inside the range.
+      // Every row of the pages between the first and the last matches.
       if (last > first + 2) certain += (last - first - 2) * lookup_.page_rows;
-      if (certain > most) return std::nullopt;
+      if (certain > max_rows) return std::nullopt;
       for (size_t page = first; page < last; ++page) {
         if (wanted.empty() || wanted.back() != page) {
           wanted.push_back(page);
@@ -99,13 +98,14 @@ class BTree final : public Index {
           before.push_back(wanted[i] - 1);
       }
     }
-    // Where a page begins with what was looked for, more of it may have slipped into the page before: see load().
+    // If a page begins with a match, more matches may have slipped into the page before it. Loading that page detects
+    // this: see load().
     TRY(load(before, context.counters));
     return RowIdTreeMap(found);
   }
 
-  // Pages that begin alike count once, those of nulls alone don't, and the end of the last one counts as one of its
-  // own. Null is the least value, as other programs have it.
+  // "num_pages" as other programs count it: pages with the same minimum count once, pages of nulls not at all, and the
+  // maximum of the last page counts like a page of its own. Null is the least value.
   Result<std::string> statistics() const override {
     const Array &least = *lookup_.least, &greatest = *lookup_.greatest;
     size_t pages = least.length, keys = 0;
@@ -119,15 +119,15 @@ class BTree final : public Index {
 
   const TypePtr& type() const { return lookup_.type; }
 
-  // All rows in their order: sort keys, and what the rows are called now.
-  Result<BatchStreamPtr> rows_now(const ArrowSchemaPtr& schema, RowMovesPtr moves) const {
-    return run_ahead(schema, std::make_unique<RowsNow>(schema, TRY(pages_.read({}, 65536, projection_)), moves));
+  // All live rows in sorted order: sort keys and present addresses.
+  Result<BatchStreamPtr> remapped_rows(const ArrowSchemaPtr& schema, RowMovesPtr moves) const {
+    return run_ahead(schema, std::make_unique<RemappedRows>(schema, TRY(pages_.read({}, 65536, projection_)), moves));
   }
 
  private:
-  class RowsNow final : public BatchTasks {
+  class RemappedRows final : public BatchTasks {
    public:
-    RowsNow(ArrowSchemaPtr schema, FileRead read, RowMovesPtr moves)
+    RemappedRows(ArrowSchemaPtr schema, FileRead read, RowMovesPtr moves)
         : schema_(std::move(schema)), read_(std::move(read)), moves_(std::move(moves)) {}
 
     Result<std::optional<BatchWork>> next() override {
@@ -178,7 +178,7 @@ class BTree final : public Index {
     RecordBatch rows = TRY(pages_.read_all(RowSelection::range(begin, end), projection_));
     size_t nulls = rows.columns[0]->null_count();
     auto page = std::make_shared<const Page>(Page{search_keys(rows.columns[0]), rows.columns[1], nulls});
-    // Some programs took deleted rows out of the file without cutting its pages anew.
+    // Some programs removed deleted rows from the file, but kept the old page boundaries in the lookup file.
     for (auto& [row, expected] : {std::pair(size_t(0), &lookup_.least), {rows.num_rows - 1, &lookup_.greatest}})
       if (!equal_rows(*page->keys, row, **expected, number))
         return fail(kIndexError, fmt::format("page {} of the index in {} is not what its lookup file says", number,
@@ -193,7 +193,7 @@ class BTree final : public Index {
   Lookup lookup_;
 };
 
-// The rows of a page as a lookup file has them. What is no number stands for the usual ones.
+// Parses the page size in a lookup file. Other programs treat invalid text as the default.
 uint64_t page_rows(std::string_view digits) {
   if (digits.starts_with('+')) digits.remove_prefix(1);
   uint64_t rows = 0;
@@ -203,7 +203,7 @@ uint64_t page_rows(std::string_view digits) {
 
 ArrowSchemaPtr page_schema(const TypePtr& type) { return schema({field("values", type), field("row_ids", uint64())}); }
 
-// Takes the rows in their order, with sort keys in place of values.
+// `rows`: sorted, with sort keys in place of values.
 Result<> write_btree(BatchStream& rows, const TypePtr& type, const IndexFolder& into) {
   ArrowSchemaPtr columns = page_schema(type);
   FileWriter pages = TRY(into.create(kPages, *columns, {.column_cache_bytes = kGatheredBytes}));
@@ -305,7 +305,7 @@ Result<bool> rewrite_btree(std::span<const IndexPart> parts, const IndexedRows* 
   ArrowSchemaPtr keys = schema({field("values", sort_keys(make_nulls(type, 0))->type), field("row_ids", uint64())});
   std::vector<BatchStreamPtr> sorted;
   for (const IndexPart& part : parts)
-    sorted.push_back(TRY(static_cast<const BTree&>(*part.index).rows_now(keys, part.moves)));
+    sorted.push_back(TRY(static_cast<const BTree&>(*part.index).remapped_rows(keys, part.moves)));
   if (added) sorted.push_back(TRY(sorted_for_index(added->rows)->execute(context)));
   if (sorted.size() > 1) {
     auto merged = merge_sorted(keys, std::move(sorted), {SortKey{0}});

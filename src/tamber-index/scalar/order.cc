@@ -15,7 +15,7 @@ TypePtr key_type(const TypePtr& type) {
   }
 }
 
-// Calls visit with a value of the integer that stands for a float of this type.
+// Calls visit with a value of the integer type that has the size of this float type.
 template <class Visit>
 void visit_key(const DataType& float_type, Visit&& visit) {
   switch (float_type.id) {
@@ -25,10 +25,10 @@ void visit_key(const DataType& float_type, Visit&& visit) {
   }
 }
 
-// Negative floats are stored as a sign and a magnitude: with all other bits turned they are in order. Doing it again
-// undoes it.
+// Floats are stored as sign and magnitude. Flipping all bits but the sign of negative ones makes them sort as integers.
+// It is its own inverse.
 template <class Int>
-Int turned(Int bits) {
+Int flip_negative(Int bits) {
   return bits < 0 ? bits ^ std::numeric_limits<Int>::max() : bits;
 }
 
@@ -37,7 +37,7 @@ constexpr Int kInfinity = sizeof(Int) == 2   ? 0x7c00
                           : sizeof(Int) == 4 ? 0x7f800000
                                              : static_cast<Int>(0x7ff0000000000000);
 
-// -0.0 comes directly before 0.0, and NaNs lie outside the infinities.
+// In the order of sort keys, -0.0 comes directly before 0.0 (its key is -1), and NaNs lie outside the infinities.
 template <class Int>
 Int search_key(Int key) {
   if (key > kInfinity<Int>) return std::numeric_limits<Int>::max();
@@ -55,7 +55,7 @@ ArrayPtr changed(const Array& values, const DataType& float_type, TypePtr to, Ch
   return make_fixed(std::move(to), values.length, std::move(result).freeze(), values.validity);
 }
 
-// The keys of all negative NaNs and of all positive ones.
+// The search keys of negative and of positive NaNs.
 ArrayPtr nan_keys(const TypePtr& type) {
   ArrayPtr keys;
   visit_key(*type, [&]<class Int>(Int) {
@@ -64,7 +64,7 @@ ArrayPtr nan_keys(const TypePtr& type) {
   return keys;
 }
 
-// Whether some search key of floats stands for NaNs.
+// Whether any search key stands for a NaN.
 bool any_nan(const ArrayPtr& keys, const TypePtr& type) {
   bool any = false;
   visit_key(*type, [&]<class Int>(Int) {
@@ -74,7 +74,7 @@ bool any_nan(const ArrayPtr& keys, const TypePtr& type) {
   return any;
 }
 
-// Sort keys in place of the first column.
+// Replaces the first column by its sort keys.
 class KeysNode final : public MapNode {
  public:
   explicit KeysNode(PlanNodePtr input) : MapNode(std::move(input)) {
@@ -119,17 +119,18 @@ PlanNodePtr sorted_for_index(PlanNodePtr rows) {
 
 ArrayPtr sort_keys(const ArrayPtr& values) {
   if (!is_floating(values->type->id)) return values;
-  return changed(*values, *values->type, key_type(values->type), [](auto bits) { return turned(bits); });
+  return changed(*values, *values->type, key_type(values->type), [](auto bits) { return flip_negative(bits); });
 }
 
 ArrayPtr from_sort_keys(const ArrayPtr& keys, const TypePtr& type) {
   if (!is_floating(type->id)) return keys;
-  return changed(*keys, *type, type, [](auto key) { return turned(key); });
+  return changed(*keys, *type, type, [](auto key) { return flip_negative(key); });
 }
 
 ArrayPtr search_keys(const ArrayPtr& values) {
   if (!is_floating(values->type->id)) return values;
-  return changed(*values, *values->type, key_type(values->type), [](auto bits) { return search_key(turned(bits)); });
+  return changed(*values, *values->type, key_type(values->type),
+                 [](auto bits) { return search_key(flip_negative(bits)); });
 }
 
 Result<KeyRanges> key_ranges(const IndexQuery& query, const TypePtr& type) {
@@ -141,7 +142,7 @@ Result<KeyRanges> key_ranges(const IndexQuery& query, const TypePtr& type) {
   KeyRanges result;
   if (query.kind == IndexQuery::Kind::In) {
     ArrayPtr keys = search_keys(query.values);
-    // One NaN equals every other.
+    // All NaNs are equal.
     if (floats && any_nan(keys, type)) keys = TRY(concat(std::array{keys, nan_keys(type)}));
     RecordBatch column = {schema({field("", keys->type)}), keys->length, {keys}};
     ArrayPtr sorted = TRY(take(*keys, TRY(sort_rows(column, std::array{SortKey{0}})).as<uint32_t>()));
@@ -163,7 +164,8 @@ Result<KeyRanges> key_ranges(const IndexQuery& query, const TypePtr& type) {
   };
   KeyRanges::Range range = {bound(lower), bound(upper), with_lower, with_upper};
   if (floats) {
-    // NaN is greater than every number, while files have some before all numbers and some behind.
+    // In queries NaN is greater than every number. In files, negative NaNs come before all numbers and positive ones
+    // after them.
     auto is_nan = [&](std::optional<uint32_t> row) { return row && any_nan(bounds[*row], type); };
     bool from_nan = is_nan(range.lower), to_nan = !range.upper || is_nan(range.upper);
     bool with_nans = to_nan && (!range.upper || with_upper) && (!from_nan || with_lower);
@@ -215,7 +217,7 @@ size_t KeySearch::last(const KeyRanges::Range& range) const {
 
 std::optional<IndexQuery> order_query(const Expression& condition, const DataType& indexed) {
   const DataType& column = indexed.id == TypeId::Dictionary ? *indexed.value : indexed;
-  if (!column.fields.empty()) return std::nullopt;  // an index on a list knows its items, and which of these are null
+  if (!column.fields.empty()) return std::nullopt;  // a list index stores the nulls among the items, not null lists
   using Kind = Expression::Kind;
   auto& args = condition.args;
   if (condition.kind == Kind::IsNull)

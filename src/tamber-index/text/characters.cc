@@ -294,7 +294,7 @@ constexpr Folding kFoldings[] = {
     {"~", u"⁓～"},
 };
 
-// Of each character below U+10000, which folding it has, counted from 1.
+// For each character below U+10000, the number of its folding, counted from 1.
 const std::vector<uint8_t>& folding_table() {
   static const auto* const table = [] {
     auto* numbers = new std::vector<uint8_t>(0x10000);
@@ -341,7 +341,7 @@ void lower_case(std::string& text) {
   std::string lower;
   for (size_t at = 0; at < text.size();) {
     char32_t character = next_character(text, at);
-    // The one character that becomes two.
+    // The only character that becomes two.
     if (character == U'\u0130')
       lower += "i\u0307";
     else

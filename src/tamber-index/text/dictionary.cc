@@ -5,8 +5,8 @@
 namespace tamber {
 namespace {
 
-// More than anybody mistypes; bounds what a comparison costs.
-constexpr uint32_t kMostTypos = 64;
+// Bounds the cost of a comparison; nobody makes so many typos.
+constexpr uint32_t kMaxEdits = 64;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ std::optional<size_t> Dictionary::find(std::string_view token) const {
 }
 
 size_t Dictionary::end_of_prefix(size_t from, std::string_view prefix) const {
-  // Mostly a few tokens away.
+  // Galloping search: the end is usually a few tokens away.
   size_t step = 1, end = from + 1;
   while (end < size() && (*this)[end].starts_with(prefix)) end += step *= 2;
   end = std::min(end, size());
@@ -61,17 +61,18 @@ size_t Dictionary::end_of_prefix(size_t from, std::string_view prefix) const {
   return end;
 }
 
-TypoMatcher::TypoMatcher(std::string_view word, uint32_t typos, size_t prefix)
-    : prefix_(word.substr(0, prefix)), typos_(std::min(typos, kMostTypos)) {
+FuzzyMatcher::FuzzyMatcher(std::string_view word, uint32_t typos, size_t prefix)
+    : prefix_(word.substr(0, prefix)), max_edits_(std::min(typos, kMaxEdits)) {
   for (size_t at = 0; at < word.size();) word_ += next_character(word, at);
-  distances_.resize(2 * typos_ + 1);
-  for (size_t k = 0; k <= typos_; ++k) distances_[typos_ + k] = k, distances_[typos_ - k] = kMostTypos + 1;
-  distances_[typos_] = 0;
+  distances_.resize(2 * max_edits_ + 1);
+  for (size_t k = 0; k <= max_edits_; ++k) distances_[max_edits_ + k] = k, distances_[max_edits_ - k] = kMaxEdits + 1;
+  distances_[max_edits_] = 0;
 }
 
-size_t TypoMatcher::compare(std::string_view token) {
-  // A row for each character of the token; place k of row i is about the first i + k - typos characters of the word.
-  const size_t width = 2 * typos_ + 1;
+size_t FuzzyMatcher::compare(std::string_view token) {
+  // Levenshtein distance, limited to a diagonal band: one row per character of the token; column k of row i is the
+  // distance to the first i + k - max_edits characters of the word.
+  const size_t width = 2 * max_edits_ + 1;
   size_t at = 0, row = 0;
   while (at < token.size() && row < characters_.size()) {
     size_t next = at;
@@ -87,20 +88,20 @@ size_t TypoMatcher::compare(std::string_view token) {
     distances_.resize(distances_.size() + width);
     const uint32_t* before = &distances_[row++ * width];
     uint32_t* now = &distances_[row * width];
-    uint32_t least = kMostTypos + 1;
+    uint32_t least = kMaxEdits + 1;
     for (size_t k = 0; k < width; ++k) {
-      uint32_t distance = kMostTypos + 1;
-      if (row + k >= typos_ && row + k - typos_ <= word_.size()) {
-        size_t length = row + k - typos_;
+      uint32_t distance = kMaxEdits + 1;
+      if (row + k >= max_edits_ && row + k - max_edits_ <= word_.size()) {
+        size_t length = row + k - max_edits_;
         if (length > 0) distance = before[k] + (word_[length - 1] != character);
         if (k + 1 < width) distance = std::min(distance, before[k + 1] + 1);
         if (k > 0) distance = std::min(distance, now[k - 1] + 1);
       }
-      now[k] = std::min(distance, kMostTypos + 1);
+      now[k] = std::min(distance, kMaxEdits + 1);
       least = std::min(least, now[k]);
     }
-    if (least > typos_) {
-      // Not to be taken for the beginning of a token that goes on.
+    if (least > max_edits_) {
+      // Drop the last row, so that the next token doesn't reuse it as part of a common prefix.
       characters_.pop_back();
       distances_.resize(distances_.size() - width);
       return at;
@@ -109,16 +110,16 @@ size_t TypoMatcher::compare(std::string_view token) {
   return 0;
 }
 
-bool TypoMatcher::matches(std::string_view token) {
+bool FuzzyMatcher::matches(std::string_view token) {
   if (!token.starts_with(prefix_) || compare(token)) return false;
-  size_t length = characters_.size(), width = 2 * typos_ + 1;
-  if (word_.size() + typos_ < length || word_.size() > length + typos_) return false;
-  return distances_[length * width + word_.size() + typos_ - length] <= typos_;
+  size_t length = characters_.size(), width = 2 * max_edits_ + 1;
+  if (word_.size() + max_edits_ < length || word_.size() > length + max_edits_) return false;
+  return distances_[length * width + word_.size() + max_edits_ - length] <= max_edits_;
 }
 
-std::vector<size_t> TypoMatcher::find(const Dictionary& dictionary, size_t most) {
+std::vector<size_t> FuzzyMatcher::find(const Dictionary& dictionary, size_t limit) {
   std::vector<size_t> found;
-  for (size_t i = dictionary.lower_bound(prefix_); i < dictionary.size() && found.size() < most;) {
+  for (size_t i = dictionary.lower_bound(prefix_); i < dictionary.size() && found.size() < limit;) {
     auto token = dictionary[i];
     if (!token.starts_with(prefix_)) break;
     if (size_t hopeless = compare(token)) {

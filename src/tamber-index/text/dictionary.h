@@ -34,14 +34,14 @@ class Dictionary {
 
 // Finds the tokens within an edit distance of one word; an edit inserts, deletes or replaces one character. Not
 // thread-safe.
-class TypoMatcher {
+class FuzzyMatcher {
  public:
   // The first `prefix` bytes of the word must match exactly.
-  TypoMatcher(std::string_view word, uint32_t typos, size_t prefix = 0);
+  FuzzyMatcher(std::string_view word, uint32_t typos, size_t prefix = 0);
 
   bool matches(std::string_view token);
   // The positions of the first `limit` matches.
-  std::vector<size_t> find(const Dictionary& dictionary, size_t most);
+  std::vector<size_t> find(const Dictionary& dictionary, size_t limit);
 
  private:
   // Compares a token until it can't match any more. Returns the length of the prefix that rules out every token that
@@ -50,7 +50,7 @@ class TypoMatcher {
 
   std::string prefix_;
   std::u32string word_;
-  size_t typos_;
+  size_t max_edits_;
   // The dynamic-programming table of the last token: its characters, and for each a band of edit distances between the
   // token up to there and the prefixes of the word. Rows of the prefix shared with the next token are reused.
   std::u32string characters_;

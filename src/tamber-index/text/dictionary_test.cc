@@ -51,7 +51,7 @@ TEST(Dictionary, finds_what_is_meant) {
     for (const auto& token : tokens)
       if (distance(wanted, token) <= typos && token.starts_with(wanted.substr(0, prefix)) && expected.size() < most)
         expected.push_back(token);
-    for (size_t place : TypoMatcher(wanted, typos, prefix).find(dictionary, most))
+    for (size_t place : FuzzyMatcher(wanted, typos, prefix).find(dictionary, most))
       found.emplace_back(dictionary[place]);
     ASSERT_EQ(found, expected) << wanted << " " << typos << " " << prefix;
 
@@ -61,8 +61,8 @@ TEST(Dictionary, finds_what_is_meant) {
       EXPECT_EQ(dictionary.id(*place), tokens.size() - 1 - *place);
     }
   }
-  EXPECT_FALSE(TypoMatcher("colour", 1).matches("colors"));
-  EXPECT_TRUE(TypoMatcher("colour", UINT32_MAX).matches("color"));
+  EXPECT_FALSE(FuzzyMatcher("colour", 1).matches("colors"));
+  EXPECT_TRUE(FuzzyMatcher("colour", UINT32_MAX).matches("color"));
 }
 
 }  // namespace

@@ -29,10 +29,10 @@ const ArrowSchemaPtr& ranked_schema() {
   return *made;
 }
 
-// One execution of a query, which its pieces of work share.
+// The state of one query, which its parallel tasks share.
 struct Ranked {
   std::shared_ptr<const TextRanking> ranking;
-  std::shared_ptr<const Index> index;  // that the matches refer to
+  std::shared_ptr<const Index> index;  // keeps alive what `partitions` refers to
   std::vector<TextMatches> partitions;
   RowSet allowed;
   uint64_t count = 0;
@@ -79,7 +79,7 @@ class RankedTasks final : public BatchTasks {
   size_t at_ = 0;
 };
 
-// Gives each text its score in its place, and leaves out those that don't match.
+// Replaces each text by its BM25 score, and drops those that don't match.
 class ScoreNode final : public MapNode {
  public:
   ScoreNode(PlanNodePtr input, std::string words, std::shared_ptr<const TextRanking> ranking, TextParams params)
@@ -201,7 +201,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   }
 
  private:
-  // What the query's words mean here.
+  // Resolves the words of a query to tokens of this index.
   Result<std::shared_ptr<const TextRanking>> ranking(const TextQuery& query) const {
     auto ranking = std::make_shared<TextRanking>();
     ranking->statistics = statistics_;
@@ -253,14 +253,15 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return ranking;
   }
 
-  // The first `most` tokens that a word may be meant for, the word itself always among them.
+  // Fuzzy expansion: up to `most` tokens within the edit distance of a word. The word itself comes first if it is a
+  // token. Clears `complete` if there are more.
   std::vector<std::string> similar(const std::string& word, const TextQuery& query, uint64_t most,
                                    bool& complete) const {
     std::set<std::string> found;
     bool exact = false;
     for (const auto& partition : partitions_) {
       exact |= partition->tokens().find(word).has_value();
-      TypoMatcher matcher(word, *query.typos, query.prefix);
+      FuzzyMatcher matcher(word, *query.typos, query.prefix);
       for (size_t place : matcher.find(partition->tokens(), most + 1)) found.emplace(partition->tokens()[place]);
     }
     found.erase(word);
@@ -276,7 +277,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return result;
   }
 
-  // Brings the posting lists of all terms, several at a time.
+  // Loads the posting lists of all terms, several at a time.
   Result<> load(Ranked& ranked) const {
     const auto& terms = ranked.ranking->terms;
     bool phrase = !ranked.ranking->phrase.empty();
@@ -304,7 +305,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
           places.push_back({i, term, token});
           found[term] = true;
         }
-      // Where a word that must occur is missing, no document matches.
+      // If a required word is missing, no document of the partition matches.
       auto has = [&](const auto& word) {
         return std::ranges::any_of(word, [&](uint32_t term) { return found[term]; });
       };
@@ -337,7 +338,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return {};
   }
 
-  // Ranges of documents, so that all cores have something to do when there is much of it.
+  // Splits the documents into ranges, so that long searches use all cores.
   std::vector<std::vector<Ranked::Piece>> pieces(const Ranked& ranked) const {
     constexpr uint64_t kPostings = 1 << 17;
     std::vector<std::vector<Ranked::Piece>> pieces;
@@ -349,7 +350,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       uint64_t step = ranked.repeats ? documents : documents / (postings / kPostings + 1) + 1;
       for (uint64_t begin = 0; begin < documents; begin += step) {
         Ranked::Piece piece{i, static_cast<uint32_t>(begin), static_cast<uint32_t>(std::min(begin + step, documents))};
-        // A row that is there several times must be counted once, by one search.
+        // All documents of a row must be scored by the same task, which counts the row once.
         if (ranked.repeats)
           pieces[0].push_back(piece);
         else
@@ -359,8 +360,8 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return pieces;
   }
 
-  // The partitions' rows, with kNoRow for documents that a later one of their row replaces: updates by some programs
-  // leave the old text in the index.
+  // The rows of all partitions, with kNoRow for outdated documents: some programs leave the old text in the index when
+  // they update a row, so only the last document of a row counts.
   const std::vector<std::vector<uint64_t>>& last_documents() const {
     std::call_once(once_, [&] {
       std::unordered_set<uint64_t> seen;
@@ -376,19 +377,19 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   std::vector<TextPartitionPtr> partitions_;
   TextStatistics statistics_;
   std::vector<std::vector<float>> norms_;  // by partition and document
-  bool repeats_ = false;                   // some row has several documents
+  bool repeats_ = false;                   // some rows have several documents
   mutable std::once_flag once_;
   mutable std::vector<std::vector<uint64_t>> last_documents_;
 };
 
 // -- Building ------------------------------------------------------------------------------------------------------
 
-// Memory for all threads that build together.
+// Memory budget of a build, for all threads together.
 constexpr uint64_t kMemory = uint64_t(1) << 30;
 
-// Turns rows into sources on all cores. What doesn't fit into memory goes to `scratch`, made when it is needed.
-Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& params, const TaskContext& context,
-                                       std::optional<ScratchFolder>& scratch) {
+// Builds in-memory postings on all cores. Spills to `scratch`, created on demand, when memory runs out.
+Result<std::vector<TextSource>> build_sources(const PlanNode& rows, const TextParams& params,
+                                              const TaskContext& context, std::optional<ScratchFolder>& scratch) {
   size_t width = compute_width();
   log(LogLevel::Info, kBuilder, "indexing FTS with {} workers", width);
   uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
@@ -396,10 +397,10 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
   uint64_t next_scratch = 0;
   std::mutex mutex;  // of all these
 
-  auto keep = [&](PostingGatherer gathered, bool in_memory) -> Result<> {
-    if (gathered.num_documents() == 0) return {};
-    uint64_t bytes = gathered.memory();
-    auto source = TRY(std::move(gathered).finish());
+  auto keep = [&](PostingBuilder built, bool in_memory) -> Result<> {
+    if (built.num_documents() == 0) return {};
+    uint64_t bytes = built.memory();
+    auto source = TRY(std::move(built).finish());
     if (in_memory) {
       std::lock_guard lock(mutex);
       sources.push_back(std::move(source));
@@ -417,20 +418,20 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
     sources.push_back(std::move(source));
     return {};
   };
-  TRY(share_rows(rows, context, [&](const NextBatch& next) -> Result<> {
-    auto make = [&]() -> Result<PostingGatherer> {
-      return PostingGatherer(TRY(Tokenizer::make(params)), params.with_position);
+  TRY(run_workers(rows, context, [&](const NextBatch& next) -> Result<> {
+    auto make = [&]() -> Result<PostingBuilder> {
+      return PostingBuilder(TRY(Tokenizer::make(params)), params.with_position);
     };
-    auto gatherer = TRY(make());
-    MemoryShare memory(context);
+    auto builder = TRY(make());
+    MemoryReservation memory(context);
     while (auto batch = TRY(next())) {
       TRY(for_each_text(*batch->columns[0], batch->column<uint64_t>(1),
-                        [&](std::string_view text, uint64_t row) { gatherer.add(text, row); }));
-      if (gatherer.memory() < own && memory.grow_to(gatherer.memory())) continue;
-      TRY(keep(std::exchange(gatherer, TRY(make())), false));
+                        [&](std::string_view text, uint64_t row) { builder.add(text, row); }));
+      if (builder.memory() < own && memory.grow_to(builder.memory())) continue;
+      TRY(keep(std::exchange(builder, TRY(make())), false));
       memory.clear();
     }
-    return keep(std::move(gatherer), true);
+    return keep(std::move(builder), true);
   }));
   return sources;
 }
@@ -439,13 +440,13 @@ Result<std::vector<TextSource>> gather(const PlanNode& rows, const TextParams& p
 
 struct Description {
   TextParams params = {};
-  std::optional<std::vector<uint64_t>> partitions = {};  // none: the layout of old, where all lay in one
+  std::optional<std::vector<uint64_t>> partitions = {};  // nullopt: the legacy layout with a single partition
 };
 
 Result<Description> read_description(const IndexFolder& folder) {
   auto metadata = folder.open("metadata.tamber");
   if (!metadata) {
-    // Only a file that isn't there means the layout of old.
+    // Only a missing file means the legacy layout; other errors are errors.
     if (!is_not_found(metadata.error())) return std::unexpected(metadata.error());
     auto tokens = TRY(folder.open("tokens.tamber"));
     const auto& keys = tokens.metadata()->schema.metadata;
@@ -471,7 +472,7 @@ Result<> build_inverted(const IndexedRows& rows, const IndexParams& params, cons
   auto text_params = given ? *given : TextParams();
   TRY(Tokenizer::make(text_params));
   std::optional<ScratchFolder> scratch;
-  auto sources = TRY(gather(*rows.rows, text_params, context, scratch));
+  auto sources = TRY(build_sources(*rows.rows, text_params, context, scratch));
   return write_text_index(std::move(sources), text_params, into);
 }
 
@@ -512,7 +513,7 @@ Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRow
     }
   std::optional<ScratchFolder> scratch;
   if (added)
-    for (auto& source : TRY(gather(*added->rows, first.params(), context, scratch)))
+    for (auto& source : TRY(build_sources(*added->rows, first.params(), context, scratch)))
       sources.push_back(std::move(source));
   TRY(write_text_index(std::move(sources), first.params(), into));
   return true;

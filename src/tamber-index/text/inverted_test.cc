@@ -352,9 +352,9 @@ void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
   auto blocks_of = list(item_field(large_binary()));
   size_t parts = legacy ? 1 : 3;
   for (size_t part = 0; part < parts; ++part) {
-    PostingGatherer gatherer(Tokenizer::make({}).value(), true);
-    for (size_t i = part; i < texts.size(); i += parts) gatherer.add(texts[i].second, texts[i].first);
-    auto source = std::move(gatherer).finish().value();
+    PostingBuilder builder(Tokenizer::make({}).value(), true);
+    for (size_t i = part; i < texts.size(); i += parts) builder.add(texts[i].second, texts[i].first);
+    auto source = std::move(builder).finish().value();
     auto name = legacy ? "" : fmt::format("part_{}_", part * 5);
     size_t count = source.tokens.size();
     double average = std::accumulate(source.lengths.begin(), source.lengths.end(), 0.0) / source.rows.size();

@@ -18,7 +18,7 @@ constexpr std::string_view kFile = "ngram_postings.tamber";
 
 // -- Trigrams ------------------------------------------------------------------------------------------------------
 
-// Digits count from 1, then letters whatever their case; 0 is no part of a trigram.
+// Codes of characters: digits from 1 on, then letters, ignoring case; 0 ends a trigram.
 constexpr uint32_t kCodes = 37;
 constexpr auto kCode = [] {
   std::array<uint8_t, 256> codes = {};
@@ -27,9 +27,9 @@ constexpr auto kCode = [] {
   return codes;
 }();
 constexpr uint32_t kNumGrams = kCodes * kCodes * kCodes;
-constexpr uint32_t kNull = 0;  // stands for a row without a text
+constexpr uint32_t kNull = 0;  // the code of rows with null
 
-// Calls visit(number) for each trigram, repeated ones too. Other letters are folded to ASCII first.
+// Calls visit(number) for each trigram, duplicates included. Non-ASCII letters are folded to ASCII first.
 template <class Visit>
 void for_each_trigram(std::string_view text, std::string& scratch, Visit&& visit) {
   if (!std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) {
@@ -49,7 +49,7 @@ void for_each_trigram(std::string_view text, std::string& scratch, Visit&& visit
 
 // -- Sets of rows in the file --------------------------------------------------------------------------------------
 
-// 64-bit Roaring sets: for each upper half a set of lower ones.
+// Portable 64-bit Roaring bitmap: a 32-bit bitmap for each upper half.
 void append_rows(const RowIdTreeMap& rows, MutableBuffer& into) {
   into.append_value(static_cast<uint64_t>(rows.fragments().size()));
   for (const auto& [upper, lower] : rows.fragments()) {
@@ -77,13 +77,14 @@ Result<RowIdTreeMap> read_rows(std::string_view text) {
   return rows;
 }
 
-// The rows that have each trigram of a range, in memory or in a file. Any thread may ask, and may have to wait.
-using GramSource = std::function<Result<>(uint32_t first, uint32_t last, std::span<RowIdTreeMap> add_to)>;
+// Adds the rows of the trigrams [first, last) to the sets. Reads from memory or a file. Any thread may call it, and
+// calls may block.
+using TrigramSource = std::function<Result<>(uint32_t first, uint32_t last, std::span<RowIdTreeMap> add_to)>;
 
 // -- Gathering -----------------------------------------------------------------------------------------------------
 
-// Which trigrams some rows have. One thread at a time.
-class GramGatherer {
+// Collects the trigrams of rows in memory. Not thread-safe.
+class TrigramBuilder {
  public:
   void add(std::string_view text, uint64_t row) {
     begin(row);
@@ -93,12 +94,12 @@ class GramGatherer {
     begin(row);
     add(kNull);
   }
-  // With what finish() needs.
+  // Bytes in use, with those that finish() will need.
   size_t memory() const { return 6 * grams_.size() + 16 * rows_.size() + 4 * kNumGrams; }
   bool empty() const { return rows_.empty(); }
 
-  GramSource finish() && {
-    // Sorted by trigram, and for each by row.
+  TrigramSource finish() && {
+    // Counting sort by trigram, with ascending rows for each.
     std::vector<uint32_t> order(rows_.size());
     std::iota(order.begin(), order.end(), 0);
     if (!std::ranges::is_sorted(rows_)) std::ranges::sort(order, {}, [&](uint32_t i) { return rows_[i]; });
@@ -138,9 +139,9 @@ class GramGatherer {
   }
 
   std::vector<uint64_t> rows_;
-  std::vector<uint64_t> starts_;                                       // of each row's trigrams
-  std::vector<uint16_t> grams_;                                        // each once a row
-  std::vector<uint32_t> last_row_ = std::vector<uint32_t>(kNumGrams);  // that had a trigram, counted from 1
+  std::vector<uint64_t> starts_;                                       // start of each row's trigrams
+  std::vector<uint16_t> grams_;                                        // without duplicates in a row
+  std::vector<uint32_t> last_row_ = std::vector<uint32_t>(kNumGrams);  // last row with each trigram
   std::string scratch_;
 };
 static_assert(kNumGrams <= 1 << 16);
@@ -153,9 +154,10 @@ const ArrowSchemaPtr& file_schema() {
   return *made;
 }
 
-// Unites what the sources have of each trigram.
-Result<> write_grams(std::span<const GramSource> sources, uint64_t num_rows, const IndexFolder& into) {
-  // A trigram may be in every row, and then takes a bit of each. All threads together keep to a part of a gibibyte.
+// Writes the union of all sources for each trigram.
+Result<> write_grams(std::span<const TrigramSource> sources, uint64_t num_rows, const IndexFolder& into) {
+  // Limits memory to a quarter GiB for all threads: in the worst case a trigram is in every row, and takes one bit per
+  // row.
   uint64_t dense = num_rows / 8 + 8192;
   auto at_once = static_cast<uint32_t>(std::clamp<uint64_t>((uint64_t(1) << 28) / dense / compute_width(), 1, 512));
   uint32_t next = 0;
@@ -195,7 +197,7 @@ class NGramIndex final : public Index {
     return fmt::format(R"({{"num_ngrams":{}}})", places_.size() - std::ranges::count(places_, kNoPlace));
   }
 
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most,
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                            const TaskContext& context) const override {
     if (query.kind != IndexQuery::Kind::Contains) return fail(kInvalidInput, "Query is not a TextQuery");
     std::vector<uint32_t> numbers;
@@ -205,7 +207,7 @@ class NGramIndex final : public Index {
     auto repeated = std::ranges::unique(numbers);
     numbers.erase(repeated.begin(), repeated.end());
     if (numbers.empty()) return std::nullopt;
-    // No row has a text that contains what none of them has.
+    // If no row has one of the trigrams, nothing matches.
     for (uint32_t number : numbers)
       if (places_[number] == kNoPlace) return RowIdTreeMap();
 
@@ -224,7 +226,7 @@ class NGramIndex final : public Index {
     std::ranges::sort(sets, {}, [](const auto& set) { return set->size(); });
     RowIdTreeMap found = *sets[0];
     for (size_t i = 1; i < sets.size() && !found.empty(); ++i) found &= *sets[i];
-    if (found.size() > most) return std::nullopt;
+    if (found.size() > max_rows) return std::nullopt;
     return found;
   }
 
@@ -238,7 +240,7 @@ class NGramIndex final : public Index {
     return fragments;
   }
 
-  GramSource source(RowMovesPtr moves) const {
+  TrigramSource source(RowMovesPtr moves) const {
     return [this, moves](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
       std::vector<uint32_t> places, numbers;
       for (uint32_t number = first; number < last; ++number)
@@ -273,20 +275,20 @@ class NGramIndex final : public Index {
 
   FileReader file_;
   Cache cache_;
-  std::vector<uint32_t> places_;  // of each trigram's list in the file
+  std::vector<uint32_t> places_;  // by trigram: row number of its list in the file
 };
 
 // -- Building ------------------------------------------------------------------------------------------------------
 
-Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContext& context,
-                                       std::optional<ScratchFolder>& scratch) {
+Result<std::vector<TrigramSource>> build_sources(const IndexedRows& rows, const TaskContext& context,
+                                                 std::optional<ScratchFolder>& scratch) {
   constexpr uint64_t kMemory = uint64_t(1) << 30;  // for all threads together
-  std::vector<GramSource> sources;
+  std::vector<TrigramSource> sources;
   size_t next_scratch = 0;
   std::mutex mutex;  // of all these
 
-  auto put_aside = [&](GramGatherer gathered) -> Result<> {
-    auto source = std::move(gathered).finish();
+  auto spill = [&](TrigramBuilder built) -> Result<> {
+    auto source = std::move(built).finish();
     std::unique_lock lock(mutex);
     if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
     auto folder = TRY(scratch->folder(std::to_string(next_scratch++)));
@@ -297,22 +299,22 @@ Result<std::vector<GramSource>> gather(const IndexedRows& rows, const TaskContex
     sources.push_back([written](auto... args) { return written->source(nullptr)(args...); });
     return {};
   };
-  TRY(share_rows(*rows.rows, context, [&](const NextBatch& next) -> Result<> {
-    auto gatherer = std::make_unique<GramGatherer>();
-    MemoryShare memory(context);
+  TRY(run_workers(*rows.rows, context, [&](const NextBatch& next) -> Result<> {
+    auto builder = std::make_unique<TrigramBuilder>();
+    MemoryReservation memory(context);
     while (auto batch = TRY(next())) {
       const auto& texts = *batch->columns[0];
       if (!is_text(texts.type->id))
         return fail(kInvalidInput, "First field in ngram index schema must be of type Utf8/LargeUtf8");
       auto ids = batch->column<uint64_t>(1);
       for (size_t i = 0; i < texts.length; ++i)
-        texts.is_valid(i) ? gatherer->add(texts.text(i), ids[i]) : gatherer->add_null(ids[i]);
-      if (gatherer->memory() < kMemory / compute_width() && memory.grow_to(gatherer->memory())) continue;
-      TRY(put_aside(std::move(*std::exchange(gatherer, std::make_unique<GramGatherer>()))));
+        texts.is_valid(i) ? builder->add(texts.text(i), ids[i]) : builder->add_null(ids[i]);
+      if (builder->memory() < kMemory / compute_width() && memory.grow_to(builder->memory())) continue;
+      TRY(spill(std::move(*std::exchange(builder, std::make_unique<TrigramBuilder>()))));
       memory.clear();
     }
-    if (gatherer->empty()) return {};
-    auto source = std::move(*gatherer).finish();
+    if (builder->empty()) return {};
+    auto source = std::move(*builder).finish();
     std::lock_guard lock(mutex);
     sources.push_back(std::move(source));
     return {};
@@ -339,7 +341,7 @@ Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFol
   if (!is_text(rows.rows->schema()->fields[0]->type->id))
     return fail(kInvalidInput, "NGram index can only be created on Utf8/LargeUtf8 type columns");
   std::optional<ScratchFolder> scratch;
-  return write_grams(TRY(gather(rows, context, scratch)), rows.num_rows, into);
+  return write_grams(TRY(build_sources(rows, context, scratch)), rows.num_rows, into);
 }
 
 Result<IndexPtr> open_ngram(const IndexFolder& folder) {
@@ -359,8 +361,8 @@ Result<IndexPtr> open_ngram(const IndexFolder& folder) {
 Result<bool> rewrite_ngram(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                            const TaskContext& context) {
   std::optional<ScratchFolder> scratch;
-  std::vector<GramSource> sources;
-  if (added) sources = TRY(gather(*added, context, scratch));
+  std::vector<TrigramSource> sources;
+  if (added) sources = TRY(build_sources(*added, context, scratch));
   uint64_t rows = added ? added->num_rows : 0;
   for (const auto& part : parts) {
     sources.push_back(static_cast<const NGramIndex&>(*part.index).source(part.moves));

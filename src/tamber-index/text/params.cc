@@ -60,7 +60,7 @@ std::string invalid_type(const Json& value, std::string_view expected) {
   return fmt::format("invalid type: {}, expected {}", found, expected);
 }
 
-// Each returns what is wrong, or nothing.
+// Each function returns an error message, or nullopt.
 using Problem = std::optional<std::string>;
 
 Problem read(const Json& value, std::string& into) {
@@ -112,7 +112,8 @@ Problem read(const Json& value, TextParams& into) {
   if (value.is_array()) {
     for (size_t i = 0; i < std::min(value.size(), kFields.size()); ++i)
       if (auto problem = read_field(i, value[i], into)) return problem;
-    // Positions may be left out, but not the limit of length behind them.
+    // An array that ends before with_position gets its default, but max_token_length, the field after it, is required.
+    // So the error for 2 elements says length 3.
     size_t length = value.size() == 2 ? 3 : value.size();
     if (length < 2 || length == 3 || length > kFields.size())
       return fmt::format("invalid length {}, expected {} with 8 elements", length, kRecord);

@@ -13,7 +13,7 @@ std::unexpected<Error> damaged(std::string_view what) {
   return fail(kIndexError, fmt::format("a full-text index with damaged {}", what));
 }
 
-// A column that must be there, without nulls.
+// Returns a required column without nulls.
 Result<const Array*> column(const RecordBatch& batch, std::string_view name, TypeId type) {
   const auto* array = batch.find(name);
   if (!array || array->type->id != type || array->null_count()) return damaged(name);
@@ -26,7 +26,7 @@ Result<std::vector<T>> numbers(const RecordBatch& batch, std::string_view name, 
   return std::vector<T>(values.begin(), values.end());
 }
 
-// The blocks of one list, checked, and copied out of the batch that they came in.
+// Validates the blocks of a posting list, and copies them out of the batch.
 Result<PostingList> check_list(const Array& blocks, size_t first, size_t last, uint32_t length, size_t documents) {
   if (length == 0) return PostingList();  // whatever is stored
   if (last - first != (length + kPostingBlock - 1) / kPostingBlock || blocks.type->id != TypeId::LargeBinary)
@@ -48,7 +48,7 @@ Result<PostingList> check_list(const Array& blocks, size_t first, size_t last, u
   return list;
 }
 
-// Lists of one column, as their items are numbered.
+// The offsets of a list column, which must have no nulls.
 Result<std::span<const int32_t>> list_offsets(const Array* lists) {
   if (!lists || lists->type->id != TypeId::List || lists->null_count()) return damaged("posting lists");
   return lists->offsets<int32_t>();
@@ -67,7 +67,8 @@ Result<> TextPartition::open_documents(const IndexFolder& folder, std::string_vi
 
 Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t id) {
   auto name = fmt::format("part_{}_", id);
-  auto lists_file = TRY(folder.open(name + "invert.tamber"));  // not within `new`, whose memory nobody would free
+  // Not inside the `new` expression: if this fails there, the memory leaks.
+  auto lists_file = TRY(folder.open(name + "invert.tamber"));
   std::shared_ptr<TextPartition> partition(new TextPartition(folder, name, std::move(lists_file)));
   TRY(partition->open_documents(folder, name + "docs.tamber"));
   auto lists = TRY(read_columns(partition->lists_, {"_max_score", "_length"}));
@@ -76,7 +77,8 @@ Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t
   partition->tokens_ = TRY(Dictionary::make(tokens, partition->counts_.size()));
   partition->has_positions_ = partition->lists_.metadata()->schema.field("_position") != nullptr;
 
-  // Some indexes store scores without the factor 2.2. One that is above the rarity of its token gives the others away.
+  // Some indexes store scores without the constant factor 2.2. If any score is above its token's IDF, the factor is
+  // included.
   auto scores = TRY(column(lists, "_max_score", TypeId::Float32))->as<float>();
   auto too_high = [&](size_t i) {
     return scores[i] > stored_rarity(partition->rows_.size(), partition->counts_[i]) * 1.0001f;
@@ -95,7 +97,7 @@ Result<TextPartitionPtr> TextPartition::open_legacy(const IndexFolder& folder) {
   auto tokens = TRY(read_columns(TRY(folder.open("tokens.tamber")), {"_token", "_token_id"}));
   partition->has_positions_ = schema.field("_position") != nullptr;
   if (schema.field("_posting")) {
-    // The same lists under the old names.
+    // The same posting lists in files with the old names.
     partition->counts_ =
         TRY(numbers<uint32_t>(TRY(read_columns(partition->lists_, {"_length"})), "_length", TypeId::UInt32));
     partition->score_factor_ = 2.2f;
@@ -109,7 +111,7 @@ Result<TextPartitionPtr> TextPartition::open_legacy(const IndexFolder& folder) {
         return damaged("offsets");
       partition->counts_.push_back(first_rows[i] - first_rows[i - 1]);
     }
-    // Lists name rows instead of documents: these are found by them.
+    // Posting lists refer to row ids: sort the documents by row id for binary search.
     std::vector<std::pair<uint64_t, uint32_t>> documents;
     for (size_t i = 0; i < partition->rows_.size(); ++i)
       documents.emplace_back(partition->rows_[i], partition->lengths_[i]);
@@ -125,8 +127,8 @@ size_t TextPartition::memory() const {
 }
 
 float TextPartition::bound(uint32_t token, const TextStatistics& index, float rarity) const {
-  // The stored scores are those of this partition on its own. Where its documents are shorter than those of the whole
-  // index, each word weighs more there.
+  // The stored maximum scores were computed with this partition's average length. If the average of the whole index is
+  // longer, real scores can be higher.
   auto average = [](const TextStatistics& of) { return of.documents ? double(of.tokens) / of.documents : 0; };
   double longer = average(statistics_) > 0 ? std::max(1.0, average(index) / average(statistics_)) : 1;
   return static_cast<float>(score_factor_ * longer * rarity / stored_rarity(statistics_.documents, counts_[token]));
@@ -157,7 +159,7 @@ Result<PostingList> TextPartition::read_postings(uint32_t token) const {
       documents.push_back(postings[k].document);
       frequencies.push_back(postings[k].frequency);
     }
-    // No score is known to be the highest.
+    // No maximum score is stored.
     float score = std::numeric_limits<float>::infinity();
     list.blocks.push_back({documents[0], score, bytes.size()});
     append_block(bytes, score, documents, frequencies);
@@ -200,7 +202,7 @@ Result<RecordBatch> TextPartition::read_legacy(uint32_t token, bool positions, s
   auto frequencies = TRY(column(batch, "_frequency", TypeId::Float32))->as<float>();
   for (uint32_t i = 0; i < batch.num_rows; ++i) {
     auto document = std::ranges::lower_bound(rows_, ids[i]);
-    // A row without a document has no length to be scored by.
+    // Skip rows without a document: they have no length for the score.
     if (document == rows_.end() || *document != ids[i]) continue;
     float frequency = std::clamp(frequencies[i], 0.0f, 1e9f);
     postings.push_back(
@@ -255,7 +257,7 @@ Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) cons
     }
     result.starts.push_back(result.documents.size());
   };
-  // Their frequencies are how many positions there are.
+  // Takes frequencies from the number of positions.
   auto append_positions = [&](const PositionList& list) {
     size_t posting = result.starts[result.starts.size() - 2];
     for (size_t i = 0; i + 1 < list.starts.size(); ++i) result.frequencies[posting++] = list.of(i).size();

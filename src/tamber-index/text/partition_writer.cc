@@ -12,7 +12,7 @@ namespace tamber {
 namespace {
 
 constexpr uint32_t kGone = UINT32_MAX;
-// Of what is merged at once, by each thread.
+// The number of postings that each thread merges at a time.
 constexpr uint64_t kPostingsAtOnce = 1 << 19;
 
 ArrowSchemaPtr posting_schema(bool with_positions) {
@@ -23,11 +23,11 @@ ArrowSchemaPtr posting_schema(bool with_positions) {
   return schema(std::move(fields));
 }
 
-// The documents of several sources, numbered anew.
+// The live documents of several sources, renumbered.
 struct Documents {
   std::vector<uint64_t> rows;
   std::vector<uint32_t> lengths;
-  std::vector<std::vector<uint32_t>> numbers;  // by source and number there; kGone for those that are left out
+  std::vector<std::vector<uint32_t>> numbers;  // by source and old number; kGone for deleted documents
   uint64_t num_tokens = 0;
 
   explicit Documents(std::span<const TextSource> sources) {
@@ -44,19 +44,19 @@ struct Documents {
   }
 };
 
-// Some tokens with their lists, ready to be written.
+// Encoded tokens and posting lists, ready to be written.
 struct EncodedTokens {
   std::vector<std::string> tokens;
   RecordBatch lists;
 };
 
-// Encodes posting lists one by one.
+// Encodes posting lists, one at a time.
 class ListEncoder {
  public:
   ListEncoder(const Documents& documents, bool with_positions)
       : documents_(documents), with_positions_(with_positions) {}
 
-  // Room for so much, since buffers that grow touch new memory again and again.
+  // Reserves memory up front: a growing buffer would cause page faults again and again.
   void reserve(size_t postings, size_t positions) {
     blocks_.bytes().reserve(2 * postings);
     if (!with_positions_) return;
@@ -123,7 +123,7 @@ class ListEncoder {
   std::vector<uint32_t> lengths_;
 };
 
-// The tokens from `first` on and before `last`, of all sources together.
+// Merges the posting lists of the tokens in [first, last) of all sources.
 Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents& documents, bool with_positions,
                             const std::string& first, const std::optional<std::string>& last) {
   struct Part {
@@ -131,7 +131,7 @@ Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents
     const std::vector<uint32_t>* numbers;
     size_t begin, end, at;
     TokenPostings postings;
-    size_t positions = 0;  // read so far
+    size_t positions = 0;  // number of positions read so far
   };
   std::vector<Part> parts;
   for (size_t i = 0; i < sources.size(); ++i) {
@@ -158,7 +158,7 @@ Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents
     list.documents.clear();
     list.frequencies.clear();
     list.positions.clear();
-    // Documents of one source follow those of the one before it, so the list stays in order.
+    // The documents of each source are numbered after those of the previous one, so the list stays sorted.
     for (auto& part : parts) {
       if (part.at == part.end || part.source->tokens[part.at] != *next) continue;
       const auto& from = part.postings;
@@ -186,9 +186,9 @@ Result<EncodedTokens> merge(std::span<const TextSource> sources, const Documents
   return result;
 }
 
-// Texts that cut the tokens into pieces of about kPostingsAtOnce postings: those of the source with the most, whose
-// words stand for the others'.
-std::vector<std::string> cut(std::span<const TextSource> sources) {
+// Tokens at which to split the dictionary into ranges of about kPostingsAtOnce postings. They are taken from the
+// largest source, as a sample of all.
+std::vector<std::string> choose_splits(std::span<const TextSource> sources) {
   uint64_t all = 0, most = 0;
   const TextSource* largest = nullptr;
   for (const auto& source : sources) {
@@ -196,16 +196,16 @@ std::vector<std::string> cut(std::span<const TextSource> sources) {
     all += postings;
     if (!largest || postings > most) largest = &source, most = postings;
   }
-  std::vector<std::string> cuts = {""};
+  std::vector<std::string> splits = {""};
   uint64_t at_once = most ? std::max<uint64_t>(1, kPostingsAtOnce * (double(most) / all)) : 1, gathered = 0;
   for (size_t i = 0; largest && i < largest->tokens.size(); ++i) {
     if (gathered >= at_once) {
-      cuts.emplace_back(largest->tokens[i]);
+      splits.emplace_back(largest->tokens[i]);
       gathered = 0;
     }
     gathered += largest->counts[largest->tokens.id(i)];
   }
-  return cuts;
+  return splits;
 }
 
 Result<> write_file(const IndexFolder& into, std::string_view name, const RecordBatch& batch) {
@@ -221,18 +221,18 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
                          const IndexFolder& into) {
   auto name = fmt::format("part_{}_", id);
   Documents documents(sources);
-  auto cuts = cut(sources);
+  auto splits = choose_splits(sources);
   size_t next = 0;
   LookAhead<EncodedTokens> pieces(compute_width(), [&]() -> Result<std::optional<Task<EncodedTokens>>> {
-    if (next == cuts.size()) return std::nullopt;
+    if (next == splits.size()) return std::nullopt;
     size_t piece = next++;
     return Task<EncodedTokens>(jobs(), [&, piece] {
-      return merge(sources, documents, with_positions, cuts[piece],
-                   piece + 1 < cuts.size() ? std::optional(cuts[piece + 1]) : std::nullopt);
+      return merge(sources, documents, with_positions, splits[piece],
+                   piece + 1 < splits.size() ? std::optional(splits[piece + 1]) : std::nullopt);
     });
   });
 
-  // What has the size of a page becomes one without being copied.
+  // Batches as large as a page are written without a copy.
   auto lists =
       TRY(into.create(name + "invert.tamber", *posting_schema(with_positions), {.column_cache_bytes = 1 << 20}));
   BytesBuilder<int32_t> tokens(utf8());
@@ -242,7 +242,7 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
   }
   TRY(lists.finish());
 
-  // Tokens are numbered in their order, so lists that are read together lie together.
+  // Token ids are in sorted order, so posting lists that are read together are stored together.
   std::vector<uint32_t> ids(tokens.length());
   std::iota(ids.begin(), ids.end(), 0);
   size_t num_tokens = ids.size(), num_documents = documents.rows.size();
@@ -264,7 +264,7 @@ Result<> write_text_index(std::vector<TextSource> sources, const TextParams& par
         sources.size(), target >> 20);
   std::vector<uint64_t> ids;
   for (size_t begin = 0, end = 0; begin < sources.size(); begin = end) {
-    // Documents and the texts of tokens have numbers of 32 bits in a partition.
+    // Within a partition, document numbers and offsets into token text have 32 bits.
     uint64_t bytes = 0, documents = 0, text = 0;
     while (end < sources.size()) {
       const auto& source = sources[end];
@@ -278,7 +278,7 @@ Result<> write_text_index(std::vector<TextSource> sources, const TextParams& par
     ids.push_back(ids.size());
   }
 
-  // The last file written: without it there is no index.
+  // Written last: the index is complete only with this file.
   auto file = TRY(into.create("metadata.tamber", {}));
   file.add_schema_metadata("params", to_json(params));
   file.add_schema_metadata("partitions", fmt::format("[{}]", fmt::join(ids, ",")));

@@ -6,8 +6,7 @@
 namespace tamber {
 namespace {
 
-// 128 numbers are dealt to four lanes, which one instruction packs at a time: number i is the (i / 4)-th of lane i % 4,
-// and lane j has word j of each 16 bytes.
+// SIMD bit-packing in four lanes: number i goes to lane i % 4, and word j of each 16 bytes belongs to lane j.
 using Lanes = uint32_t __attribute__((vector_size(16)));
 constexpr size_t kSlots = kPostingBlock / 4;
 
@@ -60,7 +59,7 @@ constexpr auto kUnpack = []<size_t... width>(std::index_sequence<width...>) {
 }
 (std::make_index_sequence<33>());
 
-// Ascending numbers: the first, the width of the differences, the differences.
+// Delta encoding of ascending numbers: the first number, the bit width of the differences, the differences.
 constexpr size_t kSortedHeader = 5;
 
 void append_sorted(const uint32_t* numbers, MutableBuffer& into) {
@@ -72,7 +71,7 @@ void append_sorted(const uint32_t* numbers, MutableBuffer& into) {
   pack(differences, width, into);
 }
 
-// The size of a sorted group at the start of the bytes; 0 when there is none.
+// The size in bytes of the delta-encoded group at the start of `bytes`; 0 if there is none.
 size_t sorted_size(std::string_view bytes) {
   if (bytes.size() < kSortedHeader || static_cast<uint8_t>(bytes[4]) > 32) return 0;
   size_t size = kSortedHeader + packed_size(static_cast<uint8_t>(bytes[4]));

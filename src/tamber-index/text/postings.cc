@@ -8,23 +8,23 @@
 
 namespace tamber {
 
-PostingGatherer::PostingGatherer(Tokenizer tokenizer, bool with_positions)
+PostingBuilder::PostingBuilder(Tokenizer tokenizer, bool with_positions)
     : tokenizer_(std::move(tokenizer)), with_positions_(with_positions) {}
 
-uint32_t PostingGatherer::number_of(std::string_view word, uint32_t hash) {
+uint32_t PostingBuilder::number_of(std::string_view word, uint32_t hash) {
   uint32_t& known = words_.find(word, hash);
-  if (known != TextNumbers::kNew) return known;
+  if (known != StringMap::kNew) return known;
   const auto* text = tokenizer_.token(word);
   if (!text) return known = kNoToken;
   uint32_t& number = tokens_[*text];
-  if (number == TextNumbers::kNew) {
+  if (number == StringMap::kNew) {
     number = static_cast<uint32_t>(seen_.size());
     seen_.emplace_back();
   }
   return known = number;
 }
 
-void PostingGatherer::add(std::string_view text, uint64_t row) {
+void PostingBuilder::add(std::string_view text, uint64_t row) {
   auto document = static_cast<uint32_t>(rows_.size());
   size_t first = postings_.size();
   uint32_t length = 0;
@@ -59,12 +59,12 @@ void PostingGatherer::add(std::string_view text, uint64_t row) {
   ends_.push_back(postings_.size());
 }
 
-size_t PostingGatherer::memory() const {
+size_t PostingBuilder::memory() const {
   return words_.memory() + tokens_.memory() + seen_.size() * sizeof(Seen) +
          2 * (20 * rows_.size() + 8 * postings_.size() + 4 * positions_.size());
 }
 
-Result<TextSource> PostingGatherer::finish() && {
+Result<TextSource> PostingBuilder::finish() && {
   words_ = {};
   std::vector<std::pair<std::string_view, uint32_t>> tokens;
   tokens_.for_each([&](std::string_view text, uint32_t number) { tokens.emplace_back(text, number); });
@@ -76,7 +76,7 @@ Result<TextSource> PostingGatherer::finish() && {
     place[tokens[i].second] = i;
   }
 
-  // Sorted by token; documents stay in their order.
+  // Counting sort by token; documents stay in order.
   auto all = std::make_shared<TokenPostings>();
   std::vector<uint64_t> position_starts(tokens.size() + 1);
   for (size_t i = 0; i < postings_.size(); ++i) {
@@ -115,7 +115,7 @@ Result<TextSource> PostingGatherer::finish() && {
     TokenPostings some;
     some.starts.assign(&all->starts[first], &all->starts[last] + 1);
     for (auto& start : some.starts) start -= all->starts[first];
-    auto copy = [](const Numbers& from, uint64_t begin, uint64_t end, Numbers& into) {
+    auto copy = [](const NumberBuffer& from, uint64_t begin, uint64_t end, NumberBuffer& into) {
       into.append({from.data() + begin, end - begin});
     };
     copy(all->documents, all->starts[first], all->starts[last], some.documents);

@@ -4,14 +4,14 @@
 #include <functional>
 
 #include "tamber-index/text/dictionary.h"
-#include "tamber-index/text/text_numbers.h"
+#include "tamber-index/text/string_map.h"
 #include "tamber-index/text/tokenizer.h"
 
 namespace tamber {
 
 // A growing array of numbers. Its memory comes from recycled buffers: page faults of fresh memory would cost more than
 // all the work on the numbers.
-class Numbers {
+class NumberBuffer {
  public:
   size_t size() const { return bytes_.size() / sizeof(uint32_t); }
   bool empty() const { return size() == 0; }
@@ -33,9 +33,9 @@ class Numbers {
 // The postings of consecutive tokens, one token after the other, with ascending documents.
 struct TokenPostings {
   std::vector<uint64_t> starts = {0};  // start of each token's postings, and the end
-  Numbers documents;
-  Numbers frequencies;
-  Numbers positions;  // as many per posting as its frequency; empty if not kept
+  NumberBuffer documents;
+  NumberBuffer frequencies;
+  NumberBuffer positions;  // as many per posting as its frequency; empty if not kept
 };
 
 // Documents with their tokens, in memory or in files: the input of a merge.
@@ -49,9 +49,9 @@ struct TextSource {
 };
 
 // Tokenizes texts and collects their postings. Not thread-safe.
-class PostingGatherer {
+class PostingBuilder {
  public:
-  PostingGatherer(Tokenizer tokenizer, bool with_positions);
+  PostingBuilder(Tokenizer tokenizer, bool with_positions);
 
   // A row may be added several times: each text is a document of its own.
   void add(std::string_view text, uint64_t row);
@@ -62,20 +62,20 @@ class PostingGatherer {
   Result<TextSource> finish() &&;
 
  private:
-  static constexpr uint32_t kNoToken = TextNumbers::kNew - 1;
+  static constexpr uint32_t kNoToken = StringMap::kNew - 1;
   static constexpr size_t kWordsAhead = 32;
   uint32_t number_of(std::string_view word, uint32_t hash);
 
   Tokenizer tokenizer_;
   bool with_positions_;
-  TextNumbers words_;   // cache of the token id for each word: texts repeat few words, and stemming is slow
-  TextNumbers tokens_;  // token ids, in order of first occurrence
+  StringMap words_;   // cache of the token id for each word: texts repeat few words, and stemming is slow
+  StringMap tokens_;  // token ids, in order of first occurrence
 
   // One posting for each distinct token of each document, document by document.
   std::vector<uint64_t> rows_;
   std::vector<uint32_t> lengths_;
   std::vector<uint64_t> ends_;  // end of each document's postings
-  Numbers postings_, frequencies_, positions_;
+  NumberBuffer postings_, frequencies_, positions_;
 
   struct Seen {
     uint32_t document = UINT32_MAX;

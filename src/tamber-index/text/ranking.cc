@@ -15,7 +15,7 @@ uint32_t TextScorer::meaning_of(const std::string& token) {
   if (auto found = meanings_.find(token); found != meanings_.end()) return found->second;
   if (typed_.empty()) return kNothing;
   bool meant = std::ranges::any_of(typed_, [&](auto& word) { return word.matches(token); });
-  // Texts have few different words; this only keeps odd ones from filling the memory.
+  // Bounds the cache: texts with very many different words must not fill the memory.
   if (meanings_.size() > 100'000) return meant ? kNew : kNothing;
   return meanings_.emplace(token, meant ? kNew : kNothing).first->second;
 }

@@ -84,7 +84,7 @@ class TextScorer {
 
   std::shared_ptr<const TextRanking> ranking_;
   Tokenizer tokenizer_;
-  std::vector<TypoMatcher> typed_;
+  std::vector<FuzzyMatcher> typed_;
   PhraseMatcher phrase_;
   std::unordered_map<std::string, uint32_t> meanings_;
   // Of the current text: the positions of each term, and the frequencies of matching tokens that are new to the index.

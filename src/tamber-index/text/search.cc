@@ -7,23 +7,23 @@
 namespace tamber {
 namespace {
 
-// Documents are searched window by window: their scores stay in the first-level cache while one term after the other
-// adds to them. That beats any cleverness in walking lists, and leaves out whole windows that can't have a good one.
+// Term-at-a-time scoring in windows of documents: the scores of a window stay in the L1 cache while each term adds to
+// them. This is faster than document-at-a-time iteration, and skips windows whose maximum score is too low.
 constexpr uint32_t kWindow = 4096;
 constexpr uint64_t kEnd = uint64_t(1) << 32;
 using Bits = std::array<uint64_t, kWindow / 64>;
 
-// What rounding may make of a sum of maxima.
+// Allows for rounding errors in sums of maximum scores.
 constexpr float kSlack = 1 + 1e-5f;
 
-// A place in a posting list, which only moves forward. Blocks are unpacked when somebody looks inside.
+// A forward-only cursor over a posting list. Blocks are unpacked only when needed.
 class Cursor {
  public:
   Cursor(const PostingList* list, float bound) : list_(list), bound_(bound) {
     if (!list_ || list_->length == 0) list_ = nullptr;
   }
 
-  // The next document, or one before it.
+  // A lower bound of the next document; exact if the block is unpacked.
   uint64_t document() const {
     if (!list_) return kEnd;
     return unpacked_ ? documents_[at_] : std::max(reached_, list_->blocks[block_].first_document);
@@ -46,20 +46,20 @@ class Cursor {
     if (at_ == count_) open(block_ + 1);
   }
 
-  // No document before `end` gets more from this term.
+  // Upper bound of this term's score for documents before `end`.
   float max_score(uint32_t end) const {
     float most = 0;
     if (list_)
       for (size_t i = block_; i < list_->blocks.size() && list_->blocks[i].first_document < end; ++i) {
         float score = list_->blocks[i].max_score * bound_;
-        // A bound that says nothing lets everything pass.
+        // A NaN or negative bound is unusable: nothing may be skipped.
         most = score >= 0 ? std::max(most, score) : std::numeric_limits<float>::infinity();
       }
     return most;
   }
 
-  // Calls visit(documents, frequencies, first posting) for the postings before `end`. Blocks are left out when none of
-  // their documents is wanted(first, end).
+  // Calls visit(documents, frequencies, first posting) for the postings before `end`. Skips blocks for which
+  // wanted(first, end) is false.
   template <class Wanted, class Visit>
   void take(uint32_t end, Wanted&& wanted, Visit&& visit) {
     while (list_ && list_->blocks[block_].first_document < end) {
@@ -129,9 +129,10 @@ class Search {
     for (size_t i = 0; i < ranking_.terms.size(); ++i) cursors_.emplace_back(matches.lists[i].get(), matches.bounds[i]);
     found_.resize(cursors_.size());
     if (ranking_.phrase.empty()) return;
-    // Of each word in a phrase it is kept which posting a document is. Long phrases take smaller windows.
-    constexpr size_t kMostPostings = 1 << 20;
-    width_ = std::clamp<size_t>(std::bit_floor(kMostPostings / std::max<size_t>(cursors_.size(), 1)), 64, kWindow);
+    // Phrase search stores the posting number of each document for each term. Long phrases get smaller windows to bound
+    // that memory.
+    constexpr size_t kMaxPostings = 1 << 20;
+    width_ = std::clamp<size_t>(std::bit_floor(kMaxPostings / std::max<size_t>(cursors_.size(), 1)), 64, kWindow);
     postings_.resize(cursors_.size() * width_);
   }
 
@@ -152,7 +153,7 @@ class Search {
   }
 
  private:
-  // The first document that may match, or one before it.
+  // A lower bound of the first document that may match.
   uint64_t next_document() const {
     auto least = [&](const auto& terms) {
       uint64_t document = kEnd;
@@ -177,7 +178,7 @@ class Search {
     alive_.fill(~uint64_t(0));
     for (uint32_t term = 0; term < cursors_.size(); ++term) {
       auto wanted = [&](uint32_t from, uint64_t to) {
-        // What lies before the window is of no interest, and can't be there after skip_to() but in an unopened block.
+        // Ignore documents before the window. After skip_to() only an unopened block can have some.
         from = std::max(from, window_);
         return !ranking_.all || from >= to || any(alive_, from - window_, static_cast<uint32_t>(to) - window_);
       };
@@ -186,7 +187,7 @@ class Search {
                           [&](std::span<const uint32_t> documents, const uint32_t* frequencies, size_t posting) {
                             add(term, documents, frequencies, posting);
                           });
-      // Once all terms that stand for a word are through, documents without any of them are out.
+      // After the last term of a word, drop the documents that have none of its terms.
       if (ranking_.all)
         for (const auto& word : ranking_.words)
           if (word.back() == term) keep_only(word);
@@ -247,13 +248,13 @@ class Search {
   BestRows& best_;
   PhraseMatcher phrase_;
   std::vector<Cursor> cursors_;
-  uint32_t window_ = 0;     // its first document
-  size_t width_ = kWindow;  // how many it has
-  uint64_t scored_ = 0;     // documents so far
+  uint32_t window_ = 0;     // the first document of the window
+  size_t width_ = kWindow;  // the number of documents in a window
+  uint64_t scored_ = 0;     // documents scored so far
   std::array<float, kWindow> scores_ = {};
   std::vector<Bits> found_;         // by term
-  std::vector<uint32_t> postings_;  // by term and document, for phrases: which posting it is
-  Bits alive_ = {};                 // documents that have all words so far
+  std::vector<uint32_t> postings_;  // by term and document, for phrase search: the posting number
+  Bits alive_ = {};                 // documents that have all words processed so far
 };
 
 }  // namespace
@@ -285,7 +286,7 @@ void BestRows::offer(Row row) {
 
 uint64_t search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
                           BestRows& best) {
-  // Too large for the stacks of some threads.
+  // On the heap: too large for the stacks of some threads.
   return std::make_unique<Search>(matches, allowed, best)->run(begin, end);
 }
 

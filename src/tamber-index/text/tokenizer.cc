@@ -50,7 +50,7 @@ const std::string* Tokenizer::token(std::string_view word) {
     if (!stem) throw std::bad_alloc();
     token_.assign(reinterpret_cast<const char*>(stem), sb_stemmer_length(stemmer_.get()));
   }
-  // Stop words are compared with stems, so some that have another stem stay.
+  // Stop words are compared after stemming, so those whose stem differs are kept.
   if (stop_words_.contains(token_)) return nullptr;
   if (fold_) fold_to_ascii(token_);
   return &token_;

@@ -9,11 +9,11 @@
 namespace tamber {
 
 // Open addressing, made for repeated lookups of the same words: each touches two places in memory.
-class TextNumbers {
+class StringMap {
  public:
   static constexpr uint32_t kNew = UINT32_MAX;
 
-  TextNumbers() : slots_(1024) {}
+  StringMap() : slots_(1024) {}
 
   // Returns the hash for find(), and prefetches its slot. Call it some words ahead to hide the memory latency.
   uint32_t prepare(std::string_view text) const {
