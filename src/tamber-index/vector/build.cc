@@ -25,7 +25,7 @@ constexpr size_t kSortMemory = size_t(1) << 30;
 constexpr size_t kQuantizerSample = 65536;
 constexpr std::string_view kIvfLog = "tamber::index::vector::ivf", kBuilderLog = "tamber::index::vector::builder";
 
-// Says in the log that a long step begins, and then what it took.
+// Logs the begin of a long step, and its duration at the end.
 template <class Step>
 auto log_step(std::string_view target, std::string_view begin, std::string_view end, Step&& step) {
   log(LogLevel::Info, target, "{}", begin);
@@ -40,10 +40,10 @@ auto log_step(std::string_view target, std::string_view begin, std::string_view 
 
 struct CleanVectors {
   ArrayPtr vectors;            // fixed-size lists without nulls, of the index's item type
-  std::vector<uint32_t> rows;  // of the column, that each is from
+  std::vector<uint32_t> rows;  // the row of the column that each vector is from
 };
 
-// Numbers that are not finite have all bits of their exponent set.
+// NaN and infinity have all exponent bits set.
 template <class Bits>
 bool is_finite(const uint8_t* items, size_t count, Bits exponent) {
   bool finite = true;
@@ -55,8 +55,8 @@ bool is_finite(const uint8_t* items, size_t count, Bits exponent) {
   return finite;
 }
 
-// The vectors of a column of vectors or lists of them, scaled to length 1 for the cosine. Nulls and vectors with an
-// item that is not finite are left out, so a vector of zeros has no place in an index by cosine.
+// Extracts the vectors of a column of vectors or lists of vectors, normalized for cosine. Drops nulls and vectors with
+// NaN or infinity; for cosine that includes vectors of zeros.
 Result<CleanVectors> clean(const ArrayPtr& column, DistanceType distance) {
   CleanVectors clean{column};
   std::vector<uint32_t> rows;
@@ -102,7 +102,7 @@ Result<CleanVectors> clean(const ArrayPtr& column, DistanceType distance) {
 
 constexpr std::string_view kPartition = "__ivf_part_id", kLoss = "__loss";
 
-// Leaves only the rows that are told where they belong, and returns where that is.
+// Looks up precomputed partitions. Drops rows that have none.
 Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const Array& row_ids, CleanVectors& clean) {
   std::vector<uint32_t> partitions, kept;
   auto ids = row_ids.as<uint64_t>();
@@ -124,7 +124,7 @@ Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const
   return partitions;
 }
 
-// Turns vectors and row ids into partitions, row ids and codes.
+// Maps vectors and row ids to partitions, row ids and codes.
 class EncodeNode final : public MapNode {
  public:
   EncodeNode(PlanNodePtr rows, VectorModel model)
@@ -171,7 +171,7 @@ class EncodeNode final : public MapNode {
 
 // -- Learning ---------------------------------------------------------------------------------------------------------
 
-// So many of some vectors, from all over them.
+// Takes `count` evenly spaced vectors.
 Buffer spread(const Buffer& vectors, size_t dimension, size_t count) {
   size_t bytes = dimension * sizeof(float), all = vectors.size() / bytes;
   if (count >= all) return vectors;

@@ -1,4 +1,4 @@
-// Vectors on their way into a vector index.
+// Building vector indexes: assigns vectors to partitions and quantizes them.
 #pragma once
 
 #include "tamber-index/index.h"
@@ -6,15 +6,15 @@
 
 namespace tamber {
 
-// The codes of rows, ordered by their partition, which is asked for from the first to the last. Rows whose vectors are
-// null, or hold a value that is not finite, are left out.
+// The quantized vectors of all rows, sorted by partition; read them partition by partition, from the first to the last.
+// Rows whose vector is null or has a NaN or infinity are left out.
 class EncodedRows {
  public:
   static Result<EncodedRows> begin(const VectorModel& model, const PlanNodePtr& rows, const TaskContext& context);
 
-  // Appends those of the next partition.
+  // Appends the rows of the next partition.
   Result<> next(std::vector<uint64_t>& row_ids, std::vector<uint8_t>& codes);
-  double loss() const { return loss_; }  // the distances of all vectors so far to their centroids
+  double loss() const { return loss_; }  // sum of the distances of all vectors so far to their centroids
 
  private:
   EncodedRows() = default;

@@ -22,7 +22,7 @@ using CodeKind = VectorParams::Codes;
 constexpr std::string_view kIndexFile = "index.idx", kCodesFile = "auxiliary.idx";
 constexpr auto kIndexKey = "tamber:index", kIvfKey = "tamber:ivf", kFlatKey = "tamber:flat", kGraphKey = "tamber:hnsw";
 constexpr auto kStorageKey = "storage_metadata", kDistanceKey = "distance_type";
-// Older files have what describes each graph as an object, also where there is none.
+// Legacy files describe each graph by a JSON object, even for empty partitions.
 constexpr auto kOlderGraphKey = "tamber:ivf:partition";
 constexpr std::string_view kNoGraph =
     R"({"entry_point":0,"params":{"max_level":7,"m":20,"ef_construction":150,"prefetch_distance":2},)"
@@ -30,7 +30,7 @@ constexpr std::string_view kNoGraph =
 
 // -- Codes byte by byte -----------------------------------------------------------------------------------------------
 
-// A matrix with rows and columns exchanged, in blocks that stay in the cache.
+// Transposes a matrix, in blocks that fit into the cache.
 Buffer transpose(const Buffer& matrix, size_t rows, size_t columns) {
   constexpr size_t kBlock = 64;
   MutableBuffer turned(matrix.size());
@@ -53,7 +53,8 @@ Result<std::string> find_text(const FileReader& file, const char* key) {
 
 // -- Messages beside the rows -----------------------------------------------------------------------------------------
 
-// They have numbers, and in older files positions.
+// An index file and the protobuf messages in it. Messages are global buffers with numbers; legacy files store them by
+// file position.
 class IndexFile {
  public:
   static Result<IndexFile> open(const IndexFolder& folder, std::string_view name) {
@@ -81,7 +82,7 @@ class IndexFile {
   FileReader rows;
 };
 
-// Returns what finds it again.
+// Returns the number of the message, or its position in legacy files.
 Result<uint64_t> add_message(FileWriter& file, const google::protobuf::MessageLite& message, bool older) {
   MutableBuffer bytes;
   uint64_t position = file.position();
@@ -99,7 +100,7 @@ Result<> add_ivf(FileWriter& file, const index::Ivf& ivf, bool older) {
 
 // -- What is in the codes ---------------------------------------------------------------------------------------------
 
-// How older files call the description of a quantizer.
+// The metadata key of a quantizer's description in legacy files.
 std::string older_key(std::string_view quantizer) { return quantizer == "PQ" ? "tamber:pq" : "tamber:sq"; }
 
 Result<Json> read_description(const IndexFile& file, const VectorParams& params) {
@@ -118,7 +119,7 @@ Result<Json> read_description(const IndexFile& file, const VectorParams& params)
                    {"codebook_position", "nbits", "num_sub_vectors", "dimension", "codebook_tensor", "transposed"});
 }
 
-// The words lie beside the rows, or in the description itself.
+// The codebook: a message in the file, or embedded in the description.
 Result<index::Tensor> read_words(const IndexFile& file, const Json& description) {
   auto position = TRY(get<uint64_t>(description, "codebook_position"));
   if (position > 0 || file.is_older()) return file.message<index::Tensor>(position);
@@ -128,7 +129,7 @@ Result<index::Tensor> read_words(const IndexFile& file, const Json& description)
   return decode<index::Tensor>(bytes);
 }
 
-// The quantizer that the description in a file of codes tells of.
+// Restores the quantizer from its stored description.
 Result<QuantizerPtr> read_quantizer(const IndexFile& file, const Json& json, VectorModel& model) {
   VectorParams& params = model.params;
   size_t dimension = model.dimension();
@@ -182,7 +183,7 @@ class FileWriters final : public VectorWriter {
     auto codes_file = TRY(folder.create(kCodesFile, codes, options));
     auto index_file = TRY(folder.create(kIndexFile, model.params.graph ? *graph_schema() : marker, options));
     auto writers = std::make_unique<FileWriters>(folder, model, std::move(codes_file), std::move(index_file));
-    if (model.params.older_files) TRY(writers->add_codebook());  // they begin with it
+    if (model.params.older_files) TRY(writers->add_codebook());  // legacy files begin with the codebook
     return writers;
   }
   FileWriters(const IndexFolder& folder, VectorModel model, FileWriter codes, FileWriter index)
@@ -213,7 +214,7 @@ class FileWriters final : public VectorWriter {
 
   Result<> finish(std::optional<double> loss) override {
     if (model_.params.older_files && std::ranges::all_of(lengths_, [](uint32_t length) { return length == 0; })) {
-      // Older files can't be without rows. They never got a name.
+      // Legacy files can't be empty, so an empty index is written in the new layout.
       VectorModel model = model_;
       model.params.older_files = false;
       auto writer = TRY(create(folder_, model));
@@ -275,7 +276,7 @@ class FileWriters final : public VectorWriter {
   FileWriter codes_, index_;
   uint64_t codebook_at_ = 0;
   std::vector<uint32_t> lengths_, graph_lengths_;
-  std::vector<std::string> graphs_;  // what describes them
+  std::vector<std::string> graphs_;  // description of each partition's graph
 };
 
 }  // namespace
@@ -305,7 +306,7 @@ Result<> VectorWriter::add(StoredPartition partition) {
 
 namespace {
 
-// The rows of each partition in a data file.
+// A data file that is read partition by partition.
 struct Rows {
   FileReader file;
   FileProjection columns;
@@ -392,8 +393,8 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : text.dump());
     graph_rows = TRY(Rows::open(index_file, partitions));
     for (size_t i = 0; i < partitions; ++i)
-      if (graph_rows->lengths[i] == 0) graphs[i].clear();  // what older files say there is nobody's
-    // To build them so again.
+      if (graph_rows->lengths[i] == 0) graphs[i].clear();  // legacy files have a dummy description for empty graphs
+    // Keep the parameters, to rebuild the graphs with the same ones.
     auto any = std::ranges::find_if(graphs, [](auto& text) { return !text.empty(); });
     if (any != graphs.end()) {
       first_graph = *any;

@@ -50,7 +50,7 @@ class FlatQuantizer final : public Quantizer {
  private:
   DistanceType type_;
   TypePtr item_;
-  QueryVector any_, any_fast_;  // know how to compare
+  QueryVector any_, any_fast_;  // prototypes for queries: see QueryVector::of_same_kind()
 };
 
 }  // namespace
@@ -58,7 +58,7 @@ class FlatQuantizer final : public Quantizer {
 Result<QuantizerPtr> flat_quantizer(DistanceType type, const TypePtr& item, size_t dimension) {
   auto nothing = make_nulls(item, dimension);
   auto any = TRY(QueryVector::make(type, *nothing));
-  // Vectors of length 1 are as near by their products as by their angles.
+  // For vectors of length 1, the cosine distance is the dot-product distance.
   auto by = type == DistanceType::Cosine ? DistanceType::Dot : type;
   auto any_fast = TRY(QueryVector::make(by, *nothing, Sums::Fast));
   return std::make_shared<FlatQuantizer>(type, item, std::move(any), std::move(any_fast));

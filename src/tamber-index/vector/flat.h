@@ -1,4 +1,4 @@
-// Vectors that are kept as they are.
+// The flat "quantizer": stores vectors uncompressed.
 #pragma once
 
 #include "tamber-index/vector/quantizer.h"
@@ -6,8 +6,8 @@
 
 namespace tamber {
 
-// Compares with the vectors themselves: distances are those of an exact search, bit by bit. For vectors of Float16,
-// Float32 or Float64, or of UInt8 by Hamming distance.
+// Distances are those of an exact search, bit by bit. For vectors of Float16, Float32 or Float64, or of UInt8 with
+// Hamming distance.
 Result<QuantizerPtr> flat_quantizer(DistanceType type, const TypePtr& item, size_t dimension);
 
 }  // namespace tamber

@@ -27,7 +27,7 @@ size_t memory_size(const Partition& partition) {
          (partition.graph ? partition.graph->memory() : 0);
 }
 
-// Tells quickly whether rows are in a set: those of one partition are mostly in the fragment of the one before.
+// Fast membership test of a row set: remembers the last fragment, since neighbouring rows are mostly in the same one.
 class RowTest {
  public:
   explicit RowTest(const RowIdTreeMap* rows) : rows_(rows) {}
@@ -48,13 +48,13 @@ class RowTest {
   bool known_ = false;
 };
 
-// The nearest rows of those that were offered.
+// The top-k rows so far.
 class NearestRows {
  public:
   NearestRows(uint64_t count, DistanceRange range, const RowIdTreeMap* allowed)
       : count_(count), range_(range), allowed_(allowed) {}
 
-  // The row is looked at only when its distance would put it among the nearest, which few do.
+  // Checks the prefilter only for rows that are near enough, which few are.
   void offer(std::span<const float> distances, const uint64_t* row_ids) {
     for (size_t i = 0; i < distances.size(); ++i) {
       float distance = distances[i];
@@ -85,7 +85,7 @@ class NearestRows {
     float distance;
     uint64_t id;
   };
-  // What is no number is farthest.
+  // NaN is farthest.
   static bool nearer(const Row& x, const Row& y) {
     return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
   }
@@ -96,8 +96,8 @@ class NearestRows {
   uint64_t count_;
   DistanceRange range_;
   RowTest allowed_;
-  float limit_ = NAN;      // what is not nearer need not be looked at; nothing is as long as there is room
-  std::vector<Row> rows_;  // a heap, the farthest in front
+  float limit_ = NAN;      // distance of the k-th row: farther rows are skipped; NaN until there are k rows
+  std::vector<Row> rows_;  // max-heap: the farthest on top
 };
 
 // What builds such an index again. Graphs over whole vectors are only read.
@@ -143,14 +143,14 @@ class VectorIndex final : public Index {
       return loaded;
     });
   }
-  // Null when it must be read first.
+  // Null if the partition is not in the cache.
   std::shared_ptr<const Partition> find_loaded(uint32_t partition) const {
     return cache_.get<Partition>(std::to_string(partition));
   }
 
  private:
   static size_t memory_of(const VectorModel& model) {
-    // The centroids are there as they were stored, row by row, and side by side.
+    // Centroids are in memory three times: as stored, row by row, and in panels.
     size_t singles = model.partitions->count() * model.partitions->dimension() * sizeof(float);
     size_t words = model.quantizer->stored.codebook ? sliced_size(*model.quantizer->stored.codebook) : 0;
     return 3 * (singles + words);
@@ -171,12 +171,12 @@ Result<std::string> VectorIndex::statistics() const {
   for (size_t i = 0; i < model.centroids->length; ++i)
     centroids.push_back(items->as<float>().subspan(i * model.dimension(), model.dimension()));
 
-  // What lies in the partitions: codes, and a graph over them if there is one.
+  // The sub-index of each partition: codes, and a graph if there is one.
   Json inside = files_.graph.empty() ? Json::object() : TRY(parse_json(files_.graph));
   inside.update(TRY(parse_json(model.quantizer->stored.description)));
   bool products = params.codes == VectorParams::Codes::Product;
   inside["index_type"] = params.graph ? "HNSW" : products ? "PQ" : "FLAT";
-  // These are products of normalized vectors.
+  // Normalized vectors are compared by L2.
   inside["metric_type"] = products && params.distance == DistanceType::Cosine ? Json("l2") : distance;
   for (const char* large : {"codebook", "codebook_position", "codebook_tensor"}) inside.erase(large);
 
@@ -192,13 +192,13 @@ Result<std::string> VectorIndex::statistics() const {
       .dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
-// To be looked into, and what it holds if that is at hand.
+// A partition to search; `partition` is null if it must be read first.
 struct Probe {
   uint32_t number;
   std::shared_ptr<const Partition> partition;
 };
 
-// What all pieces of one search share.
+// The state of one search, shared by its parallel tasks.
 struct Search {
   const VectorIndex* index;
   ScorerPtr scorer;
@@ -207,8 +207,8 @@ struct Search {
   std::shared_ptr<Counters> counters;
   ArrowSchemaPtr schema = platform::schema({row_id_field(), field("_distance", float32())});
 
-  // Where few rows are allowed, a graph leads mostly to others. And it takes as long for one row that is wanted as
-  // comparing takes for many, side by side.
+  // Whether to use the graph, or to compare all vectors (brute force). If a prefilter allows few rows, a graph search
+  // finds mostly others. And one row found by a graph costs as much as comparing many in sequence.
   bool has_many(std::span<const uint64_t> row_ids, uint64_t width) const {
     constexpr size_t kSample = 500, kFew = 10, kSideBySide = 32;
     RowTest is_allowed(allowed.get());
@@ -227,12 +227,12 @@ struct Search {
       auto row_ids = partition->row_ids.as<uint64_t>();
       uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
       width = std::min<uint64_t>(width, row_ids.size());
-      // A graph leads to the nearest, which may all be too near.
+      // With a lower bound, a graph may find only rows that are too near.
       if (partition->graph && !query.range.lower && has_many(row_ids, width)) {
         RowTest is_allowed(allowed.get());
         auto found = partition->graph->search(*scorer, partition->codes, width,
                                               [&](uint32_t i) { return is_allowed(row_ids[i]); });
-        // Else it was walked to its end, and there may be rows that no way leads to.
+        // With fewer results, some rows may be unreachable in the graph: compare all.
         if (found.size() == width) {
           for (const ScoredVector& vector : found) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
           continue;
@@ -254,7 +254,8 @@ class SearchTasks final : public BatchTasks {
   SearchTasks(std::shared_ptr<const Search> search, std::vector<uint32_t> partitions)
       : search_(std::move(search)), partitions_(std::move(partitions)) {}
 
-  // Pieces worth a change of threads. Partitions that must be read first are one each, so that reads go side by side.
+  // Groups partitions into tasks that are worth a thread switch. Each partition that must be read first is a task of
+  // its own, so that reads run in parallel.
   Result<std::optional<BatchWork>> next() override {
     constexpr size_t kBytes = 256 << 10;
     const VectorFiles& files = search_->index->files();
@@ -297,7 +298,8 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
   std::vector<float> distances(centroids.count());
   Buffer singles = to_singles(*vector);
   if (model.params.distance == DistanceType::Dot) {
-    // Vectors belong to the centroid that they are like, but those of a long one may have the greatest products.
+    // For dot products, choose centroids by dot product, not by distance: those with a greater length may have the
+    // greatest products.
     centroids.products(singles.as<float>().data(), distances.data());
     for (float& distance : distances) distance = -distance;
   } else {
@@ -307,7 +309,7 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
   std::iota(partitions.begin(), partitions.end(), 0);
   size_t end = std::min<uint64_t>(query->partitions.end, partitions.size());
   size_t begin = std::min<uint64_t>(query->partitions.begin, end);
-  // Those equally far by number, so that two queries for some of the partitions each miss none.
+  // Ties are broken by partition number, so that consecutive queries over ranges of partitions miss none.
   std::ranges::partial_sort(partitions, partitions.begin() + end, {}, [&](uint32_t i) {
     bool unknown = std::isnan(distances[i]);
     return std::tuple(unknown, unknown ? 0 : distances[i], i);
@@ -355,7 +357,7 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
   std::vector<const VectorFiles*> files;
   for (const IndexPart& part : parts) files.push_back(&static_cast<const VectorIndex&>(*part.index).files());
   const VectorModel& model = files[0]->model;
-  // Codes of another model mean nothing to this one.
+  // Codes of different models can't be mixed.
   for (const VectorFiles* other : files)
     if (other != files[0] && !same_model(model, other->model)) return false;
   std::optional<EncodedRows> encoded;

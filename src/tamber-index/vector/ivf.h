@@ -1,12 +1,13 @@
-// Vector indexes (IVF): flat, product-quantized and scalar-quantized vectors, parted by their nearest centroid.
+// IVF vector indexes (inverted file): vectors are partitioned by their nearest centroid, and stored flat,
+// product-quantized or scalar-quantized, optionally with HNSW graphs.
 #pragma once
 
 #include "tamber-index/index.h"
 
 namespace tamber {
 
-// Learns from a sample and writes an index of all rows. The memory does not grow with their number: codes are sorted by
-// partition, on disk when they are many.
+// Trains on a sample, and writes an index of all rows. Memory use doesn't grow with the number of rows: codes are
+// sorted by partition, on disk if there are many.
 Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                             const TaskContext& context);
 Result<IndexPtr> open_vector_index(const IndexFolder& folder);

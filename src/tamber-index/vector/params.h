@@ -1,4 +1,4 @@
-// What a vector index is made of.
+// Parameters of vector indexes.
 #pragma once
 
 #include <cstdint>
@@ -10,16 +10,15 @@
 
 namespace tamber {
 
-// A graph over the vectors of each part (HNSW).
+// HNSW parameters: each partition has a graph.
 struct GraphParams {
-  uint16_t max_level = 7;  // how many levels it has
-  uint32_t m = 20;         // links of a vector on each level; twice as many on the lowest
-  uint32_t effort = 150;   // vectors kept in sight while links are looked for
+  uint16_t max_level = 7;  // number of levels
+  uint32_t m = 20;         // links per vector on each level; twice as many on the lowest
+  uint32_t effort = 150;   // ef_construction: number of candidates when a vector is linked
 };
 
-// The vectors are parted by the centroids that they are nearest to (IVF), and a search looks into the parts that are
-// nearest to its query. In each, vectors lie as they are, or product- or scalar-quantized, and may be linked to a
-// graph.
+// IVF: vectors are partitioned by their nearest centroid, and a search reads only the partitions nearest to the query.
+// Vectors are stored flat, product-quantized or scalar-quantized.
 struct VectorParams {
   enum class Codes : uint8_t { Flat, Product, Scalar };
 
@@ -27,17 +26,17 @@ struct VectorParams {
   Codes codes = Codes::Product;
   std::optional<GraphParams> graph = {};
   uint32_t partitions = 256;
-  uint32_t sub_vectors = 16;      // Product: how many parts of a vector have a code of their own
-  uint32_t bits = 8;              // of each of these codes: 4 or 8
-  uint32_t iterations = 50;       // of clustering, at most
-  uint32_t word_iterations = 50;  // Product: of clustering the parts
-  uint32_t sample_rate = 256;     // vectors that each centroid is learned from
-  // Fixed-size lists of what the column's vectors are made of. What is given is not learned.
-  ArrayPtr centroids = {};  // one a partition
-  ArrayPtr codebook = {};   // Product: all words of the first part, then those of the second …
-  // Where each row belongs, by its id, whatever centroid it is nearest to. Rows that are not here are left out.
+  uint32_t sub_vectors = 16;      // PQ: how many parts a vector is split into, each with its own code
+  uint32_t bits = 8;              // PQ: bits per code, 4 or 8
+  uint32_t iterations = 50;       // k-means: most iterations for the centroids
+  uint32_t word_iterations = 50;  // PQ: the same for the codebook
+  uint32_t sample_rate = 256;     // training vectors per centroid
+  // Pre-trained centroids and codebook, as fixed-size lists with the column's item type. Null: trained on a sample.
+  ArrayPtr centroids = {};  // one per partition
+  ArrayPtr codebook = {};   // PQ: all codewords of the first part, then those of the second …
+  // Precomputed partitions, by row id, which override the nearest centroid. Rows that are missing here are left out.
   std::shared_ptr<const std::unordered_map<uint64_t, uint32_t>> partition_of = {};
-  bool older_files = false;  // in the layout of the first versions
+  bool older_files = false;  // uses the legacy file layout
 };
 
 }  // namespace tamber

@@ -13,8 +13,8 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kByte = 256;            // entries of a table, one for each value of a byte of codes
-constexpr size_t kVectorsPerWord = 256;  // that a word is learned from
+constexpr size_t kByte = 256;            // table entries: one per value of a code byte
+constexpr size_t kVectorsPerWord = 256;  // training vectors per codeword
 
 Result<> check_params(size_t dimension, const ProductParams& params) {
   if (params.bits != 4 && params.bits != 8)
@@ -28,7 +28,7 @@ Result<> check_params(size_t dimension, const ProductParams& params) {
   return {};
 }
 
-// The sum of the table entries that a vector's bytes choose.
+// Table lookup: sums the table entries that the bytes of a code select.
 template <size_t kWidth>
 float add_up(const float* table, const uint8_t* code, size_t width) {
   if constexpr (kWidth == 8) {
@@ -70,8 +70,7 @@ class ProductQuantizer final : public Quantizer {
     for (const Centroids& words : words_)
       for (size_t w = 0; w < count; ++w) squares_.push_back(length(words[w], width));
     if (by_dot_) return;
-    // Seen from where most are, numbers stay small, and their differences exact. A mean would go where few are far
-    // away.
+    // Use the median as the origin: small numbers keep distances exact. The mean would move towards outliers.
     for (size_t i = 0; i < dimension; ++i) {
       std::vector<float> items;
       for (size_t c = 0; c < partitions_->count(); ++c)
@@ -106,9 +105,10 @@ class ProductQuantizer final : public Quantizer {
     }
   }
 
-  // With q, c and r the query, the middle of the partition and what its vector has left, all seen from the origin:
-  // |q − c − r|² = |q − c|² + (|r|² + 2cr) − 2qr. The first term is one for all vectors of a partition, the second one
-  // does not depend on the query and is kept here; the last is looked up in a table that serves all partitions.
+  // With the query q, the centroid c and the residual r, all relative to the origin:
+  // |q − c − r|² = |q − c|² + (|r|² + 2cr) − 2qr.
+  // The first term is the same for a whole partition. The second doesn't depend on the query, and is precomputed here.
+  // The last is looked up in a table that serves all partitions.
   Codes open(uint32_t partition, uint32_t count, Buffer codes) const override {
     Codes opened{count, partition, std::move(codes), {}};
     if (by_dot_) return opened;
@@ -139,8 +139,8 @@ class ProductQuantizer final : public Quantizer {
     });
   }
 
-  // For each byte of a code and each value of it: the products of the words that it names with a vector, times
-  // `factor`, and their squares. The words of 4 bits come two in a byte.
+  // The lookup table: for each code byte and each of its values, the dot product of the codewords with the vector,
+  // times `factor`, plus the squares of the codewords if wanted. With 4 bits, a byte names two codewords.
   std::vector<float> make_table(const float* vector, float factor, bool with_squares) const {
     size_t width = dimension_ / params_.parts, count = size_t(1) << params_.bits;
     std::vector<float> products(params_.parts * count), table(code_bytes() * kByte);
@@ -171,10 +171,10 @@ class ProductQuantizer final : public Quantizer {
   size_t dimension_;
   ProductParams params_;
   bool by_dot_;
-  float scale_;  // half the squared difference of vectors of length 1 is their distance by cosine
+  float scale_;  // 0.5 for cosine: the squared L2 distance of vectors of length 1 is twice the cosine distance
   std::shared_ptr<const Centroids> partitions_;
-  std::vector<Centroids> words_;  // of each part
-  std::vector<float> squares_;    // of each word
+  std::vector<Centroids> words_;  // codebook of each part
+  std::vector<float> squares_;    // squared length of each codeword
   std::vector<float> origin_;
 };
 
@@ -211,7 +211,7 @@ class ProductScorer final : public Scorer {
     if (quantizer_.by_dot_) return 1;
     return quantizer_.scale_ * quantizer_.partitions_->distance(vector_.as<float>().data(), codes.partition);
   }
-  // Rounding may take a square below zero. What is no number stays none.
+  // Rounding may make a square negative. NaN stays NaN.
   float finish(float sum, float term) const { return quantizer_.by_dot_ ? sum : std::max(sum + term, 0.f); }
 
   const ProductQuantizer& quantizer_;
@@ -273,7 +273,7 @@ Result<QuantizerPtr> product_quantizer(DistanceType type, const TypePtr& item, s
   if (!words || words->type->id != TypeId::FixedSizeList || *words->type->item()->type != *item ||
       words->children[0]->length != (size_t(1) << params.bits) * dimension)
     return fail(kIndexError, "the codebook does not fit its description");
-  // Some writers cut the same items into vectors of the parts' dimension.
+  // Some writers store the same items as vectors of the parts' dimension.
   words = TRY(make_vectors(words->children[0], static_cast<int32_t>(dimension)));
   return std::make_shared<ProductQuantizer>(type, item, dimension, params, std::move(words), std::move(partitions));
 }

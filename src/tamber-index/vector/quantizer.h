@@ -1,5 +1,5 @@
-// Quantizers: how an index keeps vectors, and how far they are from others. Scans of partitions and graphs (HNSW) are
-// built on this, whatever the vectors became.
+// Quantizers: how an index encodes vectors, and how it computes distances to them. Scans of partitions and HNSW graphs
+// work with any quantizer.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -7,43 +7,43 @@
 
 namespace tamber {
 
-// The vectors of one partition in the form that their quantizer gave them, counted from 0 in the order of the file. A
-// value, cheap to copy; only that quantizer can read them.
+// The encoded vectors of one partition, numbered from 0 in file order. Only their quantizer can read them. A value,
+// cheap to copy.
 struct Codes {
   uint32_t count = 0;
   uint32_t partition = 0;
   Buffer bytes = {};
-  Buffer terms = {};  // one float a vector, where the quantizer keeps a part of the distance that no query changes
+  Buffer terms = {};  // may be empty: one float per vector, the part of its distances that no query changes
 };
 
-// A vector that many others are compared with. Immutable: one scorer serves all partitions of an index and any number
-// of threads. It is asked for many distances at once, so that the call costs nothing beside them.
+// A query vector, prepared for comparison with many codes. Immutable: one scorer serves all partitions of an index, on
+// any number of threads. Each call computes many distances, so that the virtual call costs nothing.
 class Scorer {
  public:
   virtual ~Scorer() = default;
 
-  // The distances of `count` vectors from `first` on.
+  // The distances of `count` vectors, starting with number `first`.
   virtual void range(const Codes& codes, size_t first, size_t count, float* distances) const = 0;
-  // Those of vectors that lie anywhere. They are fetched from memory while the ones before them are compared.
+  // The distances of single vectors. Prefetches vectors while earlier ones are compared.
   virtual void some(const Codes& codes, std::span<const uint32_t> which, float* distances) const = 0;
 };
 using ScorerPtr = std::unique_ptr<const Scorer>;
 
-// Vectors on their way into an index. All items are finite; those of an index by cosine have length 1.
+// Vectors to encode. All items are finite; in cosine indexes they have length 1.
 struct VectorBlock {
   size_t count;
-  const Array& items;          // of all vectors, end to end, as the column has them
-  const float* singles;        // the same as to_singles() gives them
-  const uint32_t* partitions;  // of each vector
+  const Array& items;          // the items of all vectors, end to end, with the column's item type
+  const float* singles;        // the same, converted by to_singles()
+  const uint32_t* partitions;  // the partition of each vector
 };
 
-// How files keep a quantizer and its codes.
+// How files store a quantizer and its codes.
 struct StoredQuantizer {
   std::string_view name;         // "PQ"
-  ArrowFieldPtr column;          // of the codes
-  bool by_byte = false;          // the first byte of all vectors of a partition, then the second …
+  ArrowFieldPtr column;          // the column with the codes
+  bool by_byte = false;          // transposed: first byte 0 of all vectors of a partition, then byte 1 …
   std::string description = {};  // a JSON object
-  ArrayPtr codebook = {};        // vectors that are too large for the description; may be null
+  ArrayPtr codebook = {};        // vectors too large for the description; may be null
 };
 
 // Immutable; any thread may use it.
@@ -54,29 +54,29 @@ class Quantizer {
 
   size_t code_bytes() const { return *byte_width(*stored.column->type); }
 
-  // Writes the codes of all vectors, one after the other.
+  // Encodes vectors and writes their codes, one after the other.
   virtual void encode(const VectorBlock& vectors, uint8_t* codes) const = 0;
-  // Codes as encode() writes them, ready to be compared.
+  // Prepares codes from encode() for comparison.
   virtual Codes open(uint32_t partition, uint32_t count, Buffer codes) const { return {count, partition, codes, {}}; }
 
-  // `vector` holds the items of one vector, of the type of the column's items.
+  // `vector`: the items of one vector, with the column's item type.
   virtual Result<ScorerPtr> scorer(const Array& vector) const = 0;
-  // The distances between one vector of a partition and others of it, as a graph is built from them and keeps them.
-  // What was quantized by cosine is compared by the squared difference, which is twice as much.
+  // The distances between one vector of a partition and others of it, for building graphs, which store them. Quantized
+  // vectors of cosine indexes are compared by squared L2 distance, which is twice the cosine distance.
   virtual void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const = 0;
 
   const StoredQuantizer stored;
 };
 using QuantizerPtr = std::shared_ptr<const Quantizer>;
 
-// Asks the processor for the vectors that are compared next. `kAhead` of them are on their way at a time. What lies far
-// behind the beginning of one it fetches by itself.
+// Prefetches the vectors that are compared next, `kAhead` at a time. Only the first 192 bytes: the hardware prefetcher
+// loads the rest.
 inline constexpr size_t kAhead = 4;
 inline void fetch(const uint8_t* bytes, size_t size) {
   for (size_t at = 0; at < std::min<size_t>(size, 192); at += 64) __builtin_prefetch(bytes + at);
 }
 
-// Calls compare(codes, i) for the codes of each of these vectors, fetching ahead.
+// Calls compare(code, i) for the code of each of these vectors, with prefetching.
 template <class Compare>
 void for_each_code(const Codes& codes, size_t code_bytes, std::span<const uint32_t> which, Compare&& compare) {
   auto code = [&](size_t i) { return codes.bytes.data() + size_t(which[i]) * code_bytes; };
@@ -87,12 +87,12 @@ void for_each_code(const Codes& codes, size_t code_bytes, std::span<const uint32
   }
 }
 
-// What vectors are clustered and encoded by: their items as singles, or each bit of a byte as 0 or 1, which makes the
-// squared difference of two vectors their Hamming distance.
+// Converts items to the floats that vectors are clustered and encoded with. Each bit of a UInt8 becomes 0 or 1, so that
+// the squared L2 distance is the Hamming distance.
 Buffer to_singles(const Array& items);
-// How many singles that makes of one item.
+// The number of floats per item.
 constexpr size_t singles_per_item(TypeId item) { return item == TypeId::UInt8 ? 8 : 1; }
-// Back to items of a type. Bits are set where the single is above one half.
+// The inverse: converts floats to items of a type. Bits are set where the float is above 0.5.
 ArrayPtr from_singles(std::span<const float> singles, const TypePtr& item);
 
 }  // namespace tamber

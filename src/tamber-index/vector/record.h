@@ -1,4 +1,4 @@
-// Records that describe an index in its files: JSON objects, or lists of the same values.
+// JSON records in index files: objects, or arrays with the same values in a fixed order.
 #pragma once
 
 #include <fmt/format.h>
@@ -19,7 +19,7 @@ inline Result<Json> parse_json(std::string_view text) {
   return json;
 }
 
-// `members` are the names of its values, in the order of a list.
+// Turns an array into an object. `members`: the names of the values in array order.
 inline Json as_record(Json json, std::initializer_list<const char*> members) {
   if (!json.is_array() || json.size() != members.size()) return json;
   Json record;
@@ -27,7 +27,7 @@ inline Json as_record(Json json, std::initializer_list<const char*> members) {
   return record;
 }
 
-// Fails for what is missing, of another type or too large.
+// Fails if the member is missing, has another type or is out of range.
 template <class T>
 Result<T> get(const Json& record, const char* member) {
   auto found = record.find(member);

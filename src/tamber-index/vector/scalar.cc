@@ -13,7 +13,7 @@
 namespace tamber {
 namespace {
 
-// Calls visit with the items as a span of their own type.
+// Calls visit with the items as a span of their type.
 template <class Visit>
 Result<> visit_floats(const Array& items, Visit&& visit) {
   switch (items.type->id) {
@@ -30,7 +30,7 @@ uint32_t sum(__m256i lanes) {
   return _mm_cvtsi128_si32(_mm_add_epi32(halves, _mm_shuffle_epi32(halves, 0xb1)));
 }
 
-// The sum of the products of two vectors, or of the squares of their differences.
+// The dot product of two vectors of bytes, or their squared L2 distance.
 template <bool kProducts>
 uint32_t compare(const uint8_t* x, const uint8_t* y, size_t size) {
   __m256i sums = _mm256_setzero_si256();
@@ -67,7 +67,7 @@ class ScalarQuantizer final : public Quantizer {
 
   void encode(const VectorBlock& vectors, uint8_t* codes) const override { (void)quantize(vectors.items, codes); }
 
-  // By dot product, the sum of a vector's bytes undoes the shift by the lower bound.
+  // For dot products, the sum of a vector's bytes corrects for the lower bound.
   Codes open(uint32_t partition, uint32_t count, Buffer codes) const override {
     Codes opened{count, partition, std::move(codes), {}};
     if (!by_dot_) return opened;
@@ -93,7 +93,7 @@ class ScalarQuantizer final : public Quantizer {
     });
   }
 
-  // Items are lower + step × byte. The sums of both vectors' bytes are only needed for products.
+  // An item is lower + step × byte. The sums of both vectors' bytes are only needed for dot products.
   float distance(const uint8_t* x, float sum_x, const uint8_t* y, float sum_y) const {
     if (!by_dot_) return scale_ * static_cast<float>(compare<false>(x, y, dimension_));
     double product = static_cast<double>(dimension_) * bounds_.lower * bounds_.lower +
@@ -105,7 +105,7 @@ class ScalarQuantizer final : public Quantizer {
     double lower = bounds_.lower, width = bounds_.upper - bounds_.lower;
     return visit_floats(items, [&](auto values) {
       for (auto value : values) {
-        // What is no number becomes 0, as does everything when all items were equal.
+        // NaN becomes 0, and so does everything if all items are equal.
         double step = width == 0 ? 0 : std::round((static_cast<double>(value) - lower) * 255.0 / width);
         *codes++ = step > 0 ? static_cast<uint8_t>(std::min(step, 255.0)) : 0;
       }

@@ -1,4 +1,4 @@
-// Scalar quantization (SQ): one byte an item.
+// Scalar quantization (SQ): stores each item as one byte.
 #pragma once
 
 #include "tamber-index/vector/quantizer.h"
@@ -6,7 +6,7 @@
 
 namespace tamber {
 
-// Between these an item becomes one of 256 steps; beyond them, the first or the last.
+// Items between these bounds are rounded to one of 256 steps; others are clamped.
 struct ScalarBounds {
   double lower, upper;
 };

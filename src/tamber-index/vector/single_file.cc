@@ -50,7 +50,7 @@ class SingleFileWriter final : public VectorWriter {
   index::Ivf ivf_;
 };
 
-// What vectors become one after the other: parted, then quantized. Transformations before that are left out.
+// The steps of the index: IVF, then PQ. Other transformations before them are not supported.
 struct Stages {
   const index::Ivf* ivf = nullptr;
   const index::Pq* words = nullptr;

@@ -1,4 +1,4 @@
-// The first layout of a product-quantized index: one file with the codes and row ids of each partition, then a message
+// The legacy layout of IVF_PQ indexes: one file with the codes and row ids of each partition, then a protobuf message
 // that describes the index, and a footer.
 #pragma once
 
@@ -7,7 +7,7 @@
 namespace tamber {
 
 Result<std::unique_ptr<VectorWriter>> write_single_file(const IndexFolder& folder, const VectorModel& model);
-// Nothing when the folder has files of another layout.
+// Returns nullopt if the folder has another layout.
 Result<std::optional<VectorFiles>> open_single_file(const IndexFolder& folder);
 
 }  // namespace tamber

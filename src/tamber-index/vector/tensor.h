@@ -1,4 +1,4 @@
-// Matrices in the files of vector indexes: one vector a row.
+// Tensors in the files of vector indexes: one vector per row.
 #pragma once
 
 #include "platform/arrow/array.h"
@@ -9,7 +9,7 @@ namespace tamber {
 void to_tensor(const Array& vectors, index::Tensor& tensor);
 Result<ArrayPtr> from_tensor(const index::Tensor& tensor);
 
-// The same from plain items, as the first files have them.
+// The same from a plain list of floats, as in legacy files.
 Result<ArrayPtr> from_items(const google::protobuf::RepeatedField<float>& items, uint64_t dimension);
 Result<ArrayPtr> read_centroids(const index::Ivf& ivf);
 

@@ -20,18 +20,18 @@ namespace {
 
 using Links = std::vector<ScoredVector>;
 
-// What is no number is farthest. A type of its own, so that heaps need no call for it.
+// Orders by distance; NaN is farthest. A function object, so that heap operations can inline it.
 constexpr struct {
   bool operator()(const ScoredVector& x, const ScoredVector& y) const {
     return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
   }
 } nearer;
 
-// Vectors that a walk has seen. Used again and again, it forgets only what it was told.
+// The vectors visited by a search. clear() only resets the bits that were set, so it is cheap to reuse.
 class Visited {
  public:
   explicit Visited(size_t count) : bits_((count + 63) / 64) {}
-  // Whether it is new.
+  // Returns false if it was visited before.
   bool insert(uint32_t vector) {
     uint64_t bit = uint64_t(1) << vector % 64, &word = bits_[vector / 64];
     if (word & bit) return false;
@@ -49,8 +49,8 @@ class Visited {
   std::vector<uint32_t> seen_;
 };
 
-// Goes to the neighbour that is nearest as long as there is a nearer one. A view is one level of a graph as it is seen
-// from a vector: neighbours(of) and distances(of, to).
+// Greedy search: moves to the nearest neighbour as long as that is nearer. `View` is one level of a graph, seen from
+// the query vector, with neighbours(of) and distances(of, to).
 template <class View>
 ScoredVector descend(ScoredVector at, View& view) {
   std::vector<float> scores;
@@ -66,14 +66,14 @@ ScoredVector descend(ScoredVector at, View& view) {
   }
 }
 
-// Widens the circle around the nearest vectors until `width` allowed ones are nearer than all that were not looked at.
-// The nearest first.
+// Best-first search with `width` candidates (ef). Stops when all `width` allowed results are nearer than every
+// unexplored candidate. Returns the results, nearest first.
 template <class View>
 Links explore(ScoredVector entry, size_t width, View& view, const std::function<bool(uint32_t)>& allowed,
               Visited& visited) {
   auto farther = [](const ScoredVector& x, const ScoredVector& y) { return nearer(y, x); };
   std::priority_queue<ScoredVector, std::vector<ScoredVector>, decltype(farther)> open(farther);
-  Links found;  // a heap, the farthest in front
+  Links found;  // max-heap: the farthest on top
   auto offer = [&](const ScoredVector& vector) {
     if (allowed && !allowed(vector.position)) return;
     found.push_back(vector);
@@ -112,9 +112,9 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
 
 // -- Building ---------------------------------------------------------------------------------------------------------
 
-// The links of the vectors on one level, with as many places for each as it may have. One thread at a time changes
-// those of a vector. Others may read them meanwhile and get some old and some new ones, which is as good: a place that
-// was never filled leads to vector 0, and that is on all levels.
+// The links of all vectors on one level, with fixed space for each. Only one thread at a time may change the links of a
+// vector. Others may read them meanwhile, without a lock, and see a mix of old and new links. That is harmless: unused
+// entries are 0, and vector 0 is on all levels.
 class LinkTable {
  public:
   LinkTable(size_t count, size_t most)
@@ -133,7 +133,7 @@ class LinkTable {
     tamber::fetch(reinterpret_cast<const uint8_t*>(&places_[row * (most_ + 1)]), (most_ + 1) * sizeof(uint32_t));
   }
 
-  // Only for the thread that may change them.
+  // Only for the thread that may change these links.
   Links read(size_t row) const {
     const auto* places = &places_[row * (most_ + 1)];
     Links links(places[0].load(std::memory_order_relaxed));
@@ -152,21 +152,21 @@ class LinkTable {
 
  private:
   size_t count_, most_;
-  std::vector<std::atomic<uint32_t>> places_;  // of each vector: how many links it has, and where they lead
+  std::vector<std::atomic<uint32_t>> places_;  // for each vector: the number of links, then the links
   std::vector<float> distances_;
 };
 
-// Half of the vectors are linked first, those of the upper levels before all: they lie everywhere and find the long
-// ways. The others walk down the upper levels to where they belong, and are linked in the order of those places: each
-// is near the one before it, in the graph and in memory, and finds in the cache what that was compared with. Here
-// vectors are numbered in this order.
+// Builds a graph in two phases. First half of the vectors are inserted in random order, those of the upper levels
+// first: they give the graph its long links. Then the others are sorted by the region of the graph that they belong to,
+// and inserted in that order: neighbours in this order are near each other, so most of what an insertion reads is in
+// the cache. Inside this class, vectors are numbered in insertion order.
 class GraphBuilder {
  public:
   GraphBuilder(const Quantizer& quantizer, const Codes& codes, const GraphParams& params)
       : quantizer_(quantizer), stored_(codes), params_(params), locks_(kLocks) {
-    // Each level has two of m vectors of the level below. One would do to walk down, but then more of the heaps that
-    // lie far from all others have none on level 1, and few ways lead there. The first vector is on all levels: every
-    // walk begins there.
+    // Each level has 2/m of the vectors of the level below. The usual 1/m would do for navigation, but then distant
+    // clusters often have no vector on level 1, and few links lead to them. Vector 0 is on all levels: it is the entry
+    // point.
     std::vector<std::vector<uint32_t>> highest(params.max_level);
     order_.push_back(0);
     for (uint32_t vector = 1; vector < codes.count; ++vector) {
@@ -183,7 +183,7 @@ class GraphBuilder {
 
   Result<StoredGraph> build() {
     TRY(copy_codes());
-    // Begins alone, so that the first vectors find others to be linked with.
+    // Single-threaded at first, so that the first vectors find others to link to.
     size_t count = order_.size(), alone = std::min<size_t>(count, 100);
     size_t anywhere = std::max(alone, count / 2);
     if (levels_.size() > 1) anywhere = std::max(anywhere, levels_[1].count());
@@ -195,9 +195,9 @@ class GraphBuilder {
   }
 
  private:
-  static constexpr size_t kLocks = 4096;  // each for many vectors, and never two of them held at once
+  static constexpr size_t kLocks = 4096;  // each lock covers many vectors; no thread holds two at once
 
-  // What a vector sees on its way down from the top.
+  // The graph as seen from a vector that is being inserted.
   struct View {
     View(const GraphBuilder& builder, uint32_t vector)
         : builder(builder), vector(vector), level(builder.levels_.size()) {
@@ -212,7 +212,7 @@ class GraphBuilder {
     void distances(std::span<const uint32_t> of, float* to) const {
       builder.quantizer_.between(builder.codes_, vector, of, to);
     }
-    // To the nearest on each level that is not below `end`.
+    // Greedy search down to level `end`, inclusive.
     void go_down(size_t end) {
       while (level > end) {
         --level;
@@ -227,7 +227,7 @@ class GraphBuilder {
     std::vector<uint32_t> links;
   };
 
-  // In the order in which they are linked.
+  // Copies the codes into insertion order.
   Result<> copy_codes() {
     codes_ = {};
     size_t width = quantizer_.code_bytes();
@@ -285,7 +285,7 @@ class GraphBuilder {
       levels_[view.level].write(vector, found);
       chosen[view.level] = std::move(found);
     }
-    // From the first link back on, others change these too.
+    // Add the links in the other direction. From here on, other threads can find this vector and change its links, too.
     for (size_t level = 0; level < chosen.size(); ++level)
       for (const ScoredVector& link : chosen[level]) {
         LinkTable& table = levels_[level];
@@ -308,7 +308,7 @@ class GraphBuilder {
     size_t count = 0;
     for (const ScoredVector& link : links) {
       if (count == most) break;
-      constexpr size_t kAtOnce = 3;  // most are given up at the first
+      constexpr size_t kAtOnce = 3;  // most candidates fail the first comparison
       float distances[kAtOnce];
       bool apart = true;
       for (size_t i = 0; apart && i < kept.size(); i += kAtOnce) {
@@ -375,7 +375,7 @@ class GraphBuilder {
   const Quantizer& quantizer_;
   const Codes& stored_;
   GraphParams params_;
-  std::vector<uint32_t> order_;   // which of the stored vectors each is; those of a level are the first ones
+  std::vector<uint32_t> order_;   // the stored number of each vector; each level is a prefix
   Codes codes_;                   // in this order
   std::deque<LinkTable> levels_;  // from level 0 on
   std::vector<std::mutex> locks_;
@@ -421,7 +421,7 @@ Result<Graph> Graph::open(StoredGraph stored, uint32_t count) {
   auto damaged = [](std::string_view what) { return fail(kIndexError, fmt::format("a graph has wrong {}", what)); };
   auto description = TRY(parse_graph_description(stored.description));
 
-  // Distances are only of use while a graph grows.
+  // Distances are needed only while a graph is built.
   std::vector<size_t> needed;
   for (size_t i = 0; i < stored.rows.columns.size(); ++i)
     if (stored.rows.schema->fields[i]->name != "_distance") needed.push_back(i);
@@ -447,7 +447,7 @@ Result<Graph> Graph::open(StoredGraph stored, uint32_t count) {
     }
     begin = end;
   }
-  // As many ascending ids as there are vectors are all of them.
+  // `count` ascending ids below `count` are all vectors.
   if (graph.levels_.empty() || graph.levels_[0].ids.size() != count) return damaged("level 0");
   for (uint32_t neighbour : graph.neighbours_)
     if (neighbour >= count) return damaged("neighbours");

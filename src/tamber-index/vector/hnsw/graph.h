@@ -1,5 +1,5 @@
-// HNSW: a graph over the vectors of a partition in which near ones are linked, so that a search walks to the nearest
-// instead of comparing all. Its upper levels have few vectors and long ways.
+// HNSW (hierarchical navigable small world): a graph over the vectors of a partition that links near ones, so that a
+// search walks to the nearest instead of comparing all. The upper levels have few vectors and long links.
 #pragma once
 
 #include <functional>
@@ -9,19 +9,19 @@
 
 namespace tamber {
 
-// A graph as a file keeps it: a row for each vector on each level with its neighbours and their distances, and a JSON
-// object that says which rows are which level's.
+// A graph as stored in a file: one row per vector and level, with its neighbours and their distances, and a JSON object
+// that says which rows belong to which level.
 struct StoredGraph {
   RecordBatch rows;
   std::string description;
 };
 const ArrowSchemaPtr& graph_schema();
 
-// The object, read.
+// The parsed JSON object.
 struct GraphDescription {
-  uint32_t entry = 0;  // where every search begins
+  uint32_t entry = 0;  // entry point of every search
   GraphParams params = {};
-  std::vector<uint64_t> level_offsets = {};  // the first row of each level, and the end
+  std::vector<uint64_t> level_offsets = {};  // first row of each level, and the end
 };
 Result<GraphDescription> parse_graph_description(std::string_view text);
 
@@ -30,24 +30,25 @@ struct ScoredVector {
   float distance;
 };
 
-// Links the vectors of a partition, on all cores. There is at least one.
+// Builds the graph of a partition, on all cores. The partition must not be empty.
 Result<StoredGraph> build_graph(const Quantizer& quantizer, const Codes& codes, const GraphParams& params);
 
-// A graph that is searched where it was read to. Immutable; any thread may use it.
+// A graph that is searched in its stored form, without conversion. Immutable; any thread may use it.
 class Graph {
  public:
-  // Checks everything that a search relies on, `count` being the number of vectors.
+  // Validates everything that a search relies on. `count`: the number of vectors.
   static Result<Graph> open(StoredGraph stored, uint32_t count);
 
-  // Nearly the nearest vectors, the nearest first, `width` of them if there are so many. Those that are not allowed
-  // show the way but are not among them.
+  // Approximate nearest-neighbour search. Returns up to `width` (ef_search) vectors, nearest first. Vectors that are
+  // not allowed are still used to navigate, but not returned.
   std::vector<ScoredVector> search(const Scorer& scorer, const Codes& codes, size_t width,
                                    const std::function<bool(uint32_t)>& allowed) const;
 
   size_t memory() const { return memory_; }
 
  private:
-  // Part of the stored rows. Those of level 0 are the vectors in their order, others are found by their ascending ids.
+  // Part of the stored rows. Level 0 has all vectors in order; on other levels, vectors are found by binary search over
+  // their ids.
   struct Level {
     std::span<const uint32_t> ids;
     std::span<const int32_t> offsets;
