@@ -17,7 +17,7 @@ std::span<uint8_t> room_of(std::vector<Word>& words) {
   return {reinterpret_cast<uint8_t*>(words.data()), words.size() * sizeof(Word)};
 }
 
-// The layout bit by bit, as it is defined.
+// Reference implementation of the layout, bit by bit.
 template <class Word>
 std::vector<Word> pack_slowly(size_t width, const std::vector<Word>& values) {
   constexpr size_t kBits = sizeof(Word) * 8, kLanes = 1024 / kBits;

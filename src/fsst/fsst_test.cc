@@ -29,7 +29,7 @@ std::string unpack(const SymbolTable& table, std::span<const uint8_t> codes) {
   return done ? std::string(std::move(text).freeze().text()) : done.error().message();
 }
 
-// All at once, and each alone.
+// Decompresses all strings at once, and each alone.
 void expect_same(const Column& column, const PackedTexts& packed) {
   SymbolTable table = SymbolTable::parse(Column::bytes_of(packed.table)).value();
   ASSERT_EQ(packed.offsets.size(), column.offsets.size());
@@ -93,7 +93,7 @@ TEST(Fsst, RefusesDamage) {
   }
 }
 
-// Among codes that are looked at together, too.
+// Also within a group of eight codes, which are checked together.
 TEST(Fsst, KnowsWhichCodesHaveSymbols) {
   for (int symbols : {1, 2, 127, 128, 129, 200, 254, 255}) {
     std::string stored("\0\0\0\1TSSF", 8);

@@ -28,7 +28,7 @@ TEST(RowIdSequence, ReadsEveryStoredForm) {
   struct Case {
     std::string stored;
     std::vector<uint64_t> ids;
-    bool same = true;  // it is written so again
+    bool same = true;  // whether writing gives the same bytes
   } cases[] = {
       {"", {}},
       {bytes({0x0a, 0x06, 0x0a, 0x04, 0x08, 0x64, 0x10, 0x67}), {100, 101, 102}},
@@ -119,7 +119,7 @@ TEST(RowIdSequence, KeepsStretchesApartThatBeginWithAHole) {
   EXPECT_EQ(segments(write_row_ids(ids)), (std::vector<std::pair<uint64_t, uint64_t>>{{0, 2}, {11, 13}}));
 }
 
-// Fragments lose rows and are put together anew, beside a model that lists every id.
+// Random deletions and compactions, compared with a model that lists every id.
 TEST(RowIdSequence, FollowsRowsIntoOtherFragments) {
   struct Rows {
     RowIdSequence sequence;
@@ -136,7 +136,7 @@ TEST(RowIdSequence, FollowsRowsIntoOtherFragments) {
       for (uint64_t id = first; id < next; ++id) rows.ids.push_back(id);
     }
     for (int step = 0; step < 6; ++step) {
-      // Two of them, not always neighbours, become two others that are cut elsewhere.
+      // Two fragments, not always adjacent, are merged and split elsewhere.
       Rows joined;
       for (size_t at : {random() % 5, random() % 4}) {
         const Rows old = std::move(fragments[at]);
@@ -189,7 +189,7 @@ TEST(RowIdSequence, FollowsRowsIntoOtherFragments) {
     EXPECT_EQ(index.id_of(row_address(7, 0)), kNoRow);
     EXPECT_EQ(index.addresses_of(some_ids), some_addresses);
     EXPECT_EQ(index.ids_of(some_addresses), some_ids);
-    // All rows but some, as a version knows its live ones.
+    // A complement set, as a version has its live rows.
     RowIdTreeMap others;
     for (uint32_t fragment = 0; fragment < fragments.size(); ++fragment) others.insert_fragment(fragment);
     others -= some_addresses;

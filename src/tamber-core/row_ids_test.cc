@@ -16,7 +16,7 @@ Buffer stored(const auto& set) {
   return std::move(bytes).freeze();
 }
 
-// A mixture of single members, ranges, gaps and dense stretches, told in two ways.
+// Random sets of single members, ranges and gaps, as a RoaringBitmap and as a reference set.
 struct Model {
   RoaringBitmap rows;
   std::vector<bool> members = std::vector<bool>(150'000);
@@ -121,7 +121,7 @@ TEST(RoaringBitmap, ChecksBytesBeforeItBelievesThem) {
     std::vector<uint8_t> bytes(good.data(), good.data() + good.size());
     if (round % 3 == 0)
       bytes.resize(random() % bytes.size());
-    else  // mostly the headers, where lies do harm
+    else  // mostly in the headers, where damage does most harm
       bytes[random() % std::min<size_t>(bytes.size(), 64)] ^= 1 << random() % 8;
     auto read = RoaringBitmap::deserialize(bytes);
     if (!read) {
@@ -181,7 +181,7 @@ TEST(RowIdTreeMap, RangesCrossFragments) {
   EXPECT_EQ(rows.addresses(), (std::vector<uint64_t>{row_address(3, 0), row_address(3, 1)}));
 }
 
-// Whatever mixture of single rows, whole fragments and fragments but for some rows the sets hold.
+// Set algebra on random mixtures of single rows, whole fragments, and fragments without some rows.
 TEST(RowIdTreeMap, ObeysLogic) {
   std::mt19937 random(3);
   std::vector<uint64_t> universe;

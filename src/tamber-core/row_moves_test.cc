@@ -13,12 +13,12 @@ std::vector<uint64_t> every_row(uint32_t fragment, uint32_t count) {
   return rows;
 }
 
-// Two compactions and deletions before, between and after them, beside a model that keeps a list of rows. An index
-// written at any moment must be understood.
+// Two compactions, with deletions before, between and after them, compared with a model that lists every row. Indexes
+// written at any of these moments must be remapped correctly.
 TEST(RowMoves, FollowsRowsThroughCompactions) {
   std::mt19937 random(3);
   for (int round = 0; round < 50; ++round) {
-    // Each row by its first name, and what it is called at each moment.
+    // For each moment, the address of each row, by its first address.
     std::vector<std::map<uint64_t, uint64_t>> moments(1);
     std::map<uint32_t, uint32_t> fragments;
     for (uint32_t fragment = 0; fragment < 4; ++fragment) {

@@ -132,7 +132,7 @@ TEST(Schema, ChoosesColumns) {
   EXPECT_EQ(names(*schema.intersection(*Schema::from_arrow(other))), "b3 ");
   EXPECT_EQ(names(schema.exclude(*schema.project({"s.x", "b"}))), "s0 y2 l4 item5 x6 y7 ");
 
-  // The wrong width is always a mistake; another kind of type may be meant.
+  // Another width is always an error; another kind of type may be allowed.
   auto wide = *platform::schema({field("b", float64())}), text = *platform::schema({field("b", utf8())});
   EXPECT_FALSE(schema.project(wide, OnMissing::Error, OnTypeMismatch::TakeSelf));
   EXPECT_FALSE(schema.project(text));
@@ -153,7 +153,7 @@ TEST(Schema, SaysWhatDoesNotFit) {
       {of({a}), of({a, b}), {}, "fields did not match, missing=[b], unexpected=[]"},
       {of({a}), of({a, b}), {.allow_missing_if_nullable = true}, ""},
       {of({b}), of({must, b}), {.allow_missing_if_nullable = true}, "fields did not match, missing=[a], unexpected=[]"},
-      // A null struct has nowhere to keep its nulls but in its members.
+      // A null struct is stored only as null members.
       {of({b}),
        of({b, field("p", struct_type({must}))}),
        {.allow_missing_if_nullable = true},

@@ -14,7 +14,7 @@ struct IndexFolder {
   Cache cache;  // for data read from the folder: pages, partitions, posting lists
 
   Result<FileWriter> create(std::string_view name, const ArrowSchema& columns, FileWriterOptions options = {}) const;
-  // Open indexes keep their files, but not the descriptors: see open_for_long().
+  // Both may be kept open for long: idle files give back their descriptors, see open_for_long().
   Result<FileReader> open(std::string_view name) const;
   Result<FileScheduler> open_file(std::string_view name) const;
 };

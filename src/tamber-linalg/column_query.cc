@@ -19,8 +19,8 @@ Result<ColumnQuery> ColumnQuery::make(DistanceType type, const TypePtr& column, 
   if (key.length % vectors.dimension != 0 || key.length == 0 || (!vectors.in_lists && key.length != vectors.dimension))
     return fail(kInvalidArgument, fmt::format("a query of {} items for vectors of {}", key.length, vectors.dimension));
   for (size_t at = 0; at < key.length; at += vectors.dimension)
-    query.vectors_.push_back(
-        TRY(QueryVector::make(type, *key.slice(at, vectors.dimension), vectors.in_lists ? Sums::Pairs : Sums::Rows)));
+    query.vectors_.push_back(TRY(QueryVector::make(type, *key.slice(at, vectors.dimension),
+                                                   vectors.in_lists ? SummationOrder::Pairs : SummationOrder::Rows)));
   return query;
 }
 

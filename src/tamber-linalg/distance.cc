@@ -44,7 +44,7 @@ inline float sum(__m256 lanes) {
   return pairs[0] + pairs[1];
 }
 
-// -- Sums over many lanes, which add up from left to right ------------------------------------------------------------
+// -- Sums over many lanes, which are added up from left to right ------------------------------------------------------
 
 struct SquaredDifference {
   template <class T>
@@ -256,17 +256,17 @@ struct QueryVector::Kernels {
   }
 
   template <class Element>
-  static Compare choose(DistanceType type, size_t dimension, Sums sums) {
+  static Compare choose(DistanceType type, size_t dimension, SummationOrder sums) {
     if constexpr (kSingles<Element>) {
-      bool one = sums == Sums::Rows && dimension == 8, two = sums == Sums::Rows && dimension == 16;
+      bool one = sums == SummationOrder::Rows && dimension == 8, two = sums == SummationOrder::Rows && dimension == 16;
       if (type == DistanceType::L2 && one) return short_l2<Element, 8>;
       if (type == DistanceType::L2 && two) return short_l2<Element, 16>;
       if (type == DistanceType::Cosine && one) return short_cosine<Element, 8>;
       if (type == DistanceType::Cosine && two) return short_cosine<Element, 16>;
     }
     if constexpr (std::is_same_v<Number<Element>, float>) {
-      if (sums == Sums::Fast && type == DistanceType::L2) return fast_l2<Element>;
-      if (sums == Sums::Fast && type == DistanceType::Dot) return fast_dot<Element>;
+      if (sums == SummationOrder::Fast && type == DistanceType::L2) return fast_l2<Element>;
+      if (sums == SummationOrder::Fast && type == DistanceType::Dot) return fast_dot<Element>;
     }
     if (type == DistanceType::L2) return l2<Element>;
     return type == DistanceType::Cosine ? cosine<Element> : dot<Element>;
@@ -292,13 +292,13 @@ struct QueryVector::Kernels {
   }
 
   template <class Element>
-  static void set_up(QueryVector& query, DistanceType type, Sums sums) {
+  static void set_up(QueryVector& query, DistanceType type, SummationOrder sums) {
     query.prepare_ = type == DistanceType::Cosine ? prepare<Element, true> : prepare<Element, false>;
     query.compare_ = choose<Element>(type, query.dimension_, sums);
   }
 };
 
-Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, Sums sums) {
+Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, SummationOrder sums) {
   QueryVector query;
   query.dimension_ = values.length;
   query.vector_bytes_ = values.length * byte_width(*values.type).value_or(0);
@@ -326,7 +326,7 @@ Result<QueryVector> QueryVector::make(DistanceType type, const Array& values, Su
   return query;
 }
 
-QueryVector QueryVector::of_same_kind(const void* vector) const {
+QueryVector QueryVector::for_vector(const void* vector) const {
   // Not a copy of *this: copying would change the reference count of its buffer, on which many threads would contend.
   QueryVector query;
   query.dimension_ = dimension_;

@@ -19,7 +19,7 @@ Result<DistanceType> parse_distance_type(std::string_view text);
 // The order of floating-point additions, which decides the last bits of a distance. `Rows`: as for the rows of a
 // matrix, with a shorter order for float32 vectors of 8 or 16 items. `Pairs`: as for single pairs of vectors. `Fast`:
 // any order, for callers that only rank vectors.
-enum class Sums : uint8_t { Rows, Pairs, Fast };
+enum class SummationOrder : uint8_t { Rows, Pairs, Fast };
 
 // A query vector that is compared with many others. A value, cheap to copy; any number of threads may use it at once.
 // The order of additions is fixed for each type and dimension, so the same vectors give the same bits on every machine.
@@ -27,11 +27,11 @@ class QueryVector {
  public:
   // `values`: the vector's items, of type Float16, Float32, Float64 or Int8, or UInt8 for Hamming. Fails for other
   // combinations, and for a vector without items.
-  static Result<QueryVector> make(DistanceType type, const Array& values, Sums sums = Sums::Rows);
+  static Result<QueryVector> make(DistanceType type, const Array& values, SummationOrder sums = SummationOrder::Rows);
 
   // A query for another vector of the same type, dimension and metric. Float32 and Float64 items are not copied:
   // `vector` must outlive the result.
-  QueryVector of_same_kind(const void* vector) const;
+  QueryVector for_vector(const void* vector) const;
 
   // Writes the distances of `count` vectors, which lie one after the other and have the query's type and dimension.
   // Allocates nothing; limited by memory bandwidth.

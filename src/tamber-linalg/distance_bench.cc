@@ -1,5 +1,5 @@
-// 1,000,000 vectors of 128 items, compared on all cores, beside one pass over the same bytes in memory; and what one
-// core does from its cache.
+// Distances of 1,000,000 vectors of 128 items on all cores, beside one pass over the same memory; and one core with
+// cached vectors.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t kRows = 1'000'000, kDimension = 128;
 
-// Bytes that make sensible numbers of every type.
+// Bytes that are ordinary numbers in every type.
 const Buffer& memory() {
   static const Buffer made = [] {
     MutableBuffer bytes(kRows * kDimension * 8);

@@ -16,7 +16,8 @@ namespace {
 
 // -- Distances again, one addition after the other --------------------------------------------------------------------
 
-// Term i goes to lane i of `width`; lanes are added from left to right, and the terms that fill no row of them apart.
+// Reference order of additions: term i goes to lane i % width; lanes are added from left to right, and the terms of an
+// incomplete row separately.
 template <class Number>
 Number add_lanes(size_t count, size_t width, const auto& term) {
   std::vector<Number> lanes(width);
@@ -71,7 +72,7 @@ float plain_cosine(const std::vector<float>& x, float norm, const std::vector<fl
   return 1 - (rest_xy + (add_eight(xy[0]) + add_eight(xy[2]))) / norm / std::sqrt(length);
 }
 
-// The short way for 8 and 16 items.
+// The shorter order for 8 and 16 items.
 float plain_short(const std::vector<float>& x, const auto& term) {
   std::array<float, 8> lanes;
   for (size_t i = 0; i < 8; ++i) lanes[i] = x.size() == 8 ? term(i) : term(i) + term(i + 8);
@@ -79,7 +80,7 @@ float plain_short(const std::vector<float>& x, const auto& term) {
 }
 
 template <class Number>
-float plain_distance(DistanceType type, TypeId element, Sums sums, const std::vector<Number>& x,
+float plain_distance(DistanceType type, TypeId element, SummationOrder sums, const std::vector<Number>& x,
                      const std::vector<Number>& y) {
   size_t n = x.size();
   auto squared = [&](size_t i) { return (x[i] - y[i]) * (x[i] - y[i]); };
@@ -93,7 +94,7 @@ float plain_distance(DistanceType type, TypeId element, Sums sums, const std::ve
     auto norm = static_cast<float>(std::sqrt(add_lanes<double>(n, 8, xx)));
     return 1 - dot / (std::sqrt(static_cast<float>(add_lanes<double>(n, 8, yy))) * norm);
   } else {
-    bool half = element == TypeId::Float16, is_short = !half && sums == Sums::Rows && (n == 8 || n == 16);
+    bool half = element == TypeId::Float16, is_short = !half && sums == SummationOrder::Rows && (n == 8 || n == 16);
     float norm = std::sqrt(add_lanes<float>(n, half ? 32 : 16, xx));
     switch (type) {
       case DistanceType::L2: return is_short ? plain_short(x, squared) : add_lanes<float>(n, 16, squared);
@@ -125,7 +126,7 @@ void compare_all(TypePtr type) {
     };
     auto column = make_fixed(type, items);
     for (auto distance : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot})
-      for (auto sums : {Sums::Rows, Sums::Pairs}) {
+      for (auto sums : {SummationOrder::Rows, SummationOrder::Pairs}) {
         auto query = QueryVector::make(distance, *column->slice(0, dimension), sums).value();
         float distances[kRows];
         query.distances(items.data() + dimension, kRows, distances);
@@ -204,7 +205,7 @@ TEST(ColumnQuery, GivesEachRowADistance) {
   EXPECT_EQ(distances(DistanceType::L2, vectors(float32(), 2), "[[1, 2], null, [4, 6]]", "[1, 2]"), "[0.0,null,25.0]");
   EXPECT_EQ(distances(DistanceType::Hamming, vectors(uint8(), 2), "[[0, 255], null, [7, 0]]", "[0, 0]"),
             "[8.0,null,3.0]");
-  // Every vector of the query finds its nearest in the list. What holds no vector has no distance.
+  // Each query vector matches its nearest one in the list (MaxSim). Empty lists have no distance.
   auto lists = [](TypePtr item) { return list(item_field(vectors(std::move(item), 2))); };
   EXPECT_EQ(distances(DistanceType::Dot, lists(float32()), "[[[1, 0]], null, [], [[0, 0], [3, 1]]]", "[1, 0, 1, 0]"),
             "[-1.0,null,null,-5.0]");
@@ -251,7 +252,7 @@ TEST(VectorColumn, IsToldByItsType) {
 // -- Scaling ----------------------------------------------------------------------------------------------------------
 
 TEST(Normalize, ScalesToLengthOne) {
-  // Ten vectors, so that some are summed side by side and some alone.
+  // Ten vectors: some are summed side by side, the rest one by one.
   for (const auto& item : {float32(), float64(), float16()}) {
     std::string rows = "[[3, 4], null, [0, 0], [0, -2]";
     for (int i = 0; i < 6; ++i) rows += ", [0, 5]";

@@ -1,4 +1,4 @@
-// What training an index costs: one round over 256 vectors a cluster, and all of it.
+// Index training: one k-means iteration over 256 vectors per cluster, and a complete run.
 #include <benchmark/benchmark.h>
 
 #include <random>

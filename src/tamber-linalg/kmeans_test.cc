@@ -17,7 +17,7 @@ std::vector<float> random_values(size_t count, uint32_t seed, float offset = 0) 
 }
 
 TEST(Centroids, FindTheNearestOfAll) {
-  // Sizes that fill no panel and no block, and vectors far from zero, where products alone would rank badly.
+  // Sizes that are no multiple of a panel or block, and vectors far from zero, where dot products alone rank badly.
   for (auto [centroids, dimension, offset] :
        {std::tuple(1, 3, 0.f), {17, 16, 0.f}, {100, 5, 0.f}, {40, 33, 5000.f}, {256, 8, 0.f}}) {
     constexpr size_t kVectors = 61;
@@ -62,7 +62,7 @@ TEST(Centroids, TakeTheFirstOfEqualsAndNoneForWhatIsNoNumber) {
 }
 
 TEST(KMeans, FindsClusters) {
-  // Five heaps far from each other, and so many centroids that no draw leaves a heap without one.
+  // Five distant clusters, and so many centroids that each cluster surely gets one.
   constexpr size_t kHeaps = 5, kDimension = 6;
   auto middles = random_values(kHeaps * kDimension, 3);
   for (float& value : middles) value *= 100;
@@ -82,7 +82,7 @@ TEST(KMeans, FindsClusters) {
 }
 
 TEST(KMeans, SharesOutClustersThatWouldBeEmpty) {
-  // A draw takes mostly equal vectors, and only one of those centroids gets them all.
+  // Most vectors are equal, so most initial centroids are duplicates, and only one of these gets vectors.
   for (float offset : {0.f, 100'000.f}) {
     std::vector<float> vectors(1000 * 2, offset + 1);
     for (size_t i = 0; i < 40; ++i) vectors[i * 50] = offset + 100.f + i;

@@ -36,14 +36,15 @@ Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingTe
   return {};
 }
 
-// A text, or a function of texts alone.
+// Whether an expression is a string literal, or a function of string literals only.
 bool is_constant_text(const ExpressionPtr& value) {
   if (value->kind == Expression::Kind::Literal) return is_text(value->value->type->id);
   return value->kind == Expression::Kind::Call && !value->args.empty() &&
          std::ranges::all_of(value->args, is_constant_text);
 }
 
-// Whether a condition has a test of texts alone, such as "Country" <> 'DE' where `Country` was meant.
+// Whether a condition tests only string literals somewhere, such as "Country" <> 'DE' where `Country` was meant: double
+// quotes make a string, not a column name.
 bool tests_only_texts(const ExpressionPtr& condition) {
   switch (condition->kind) {
     case Expression::Kind::And:

@@ -47,7 +47,7 @@ TEST_F(ManifestFiles, KeepVersionAndIndices) {
     ASSERT_EQ(file->indices.size(), 1u);
     EXPECT_EQ(file->indices[0].name, "i");
     EXPECT_EQ(read_manifest_summary(*store_, path_)->version, 7u);
-    // A size that was somebody else's.
+    // The size of another file.
     EXPECT_TRUE(read_manifest(*store_, path_, 20));
   }
   Manifest manifest = manifest_of(1);
@@ -68,7 +68,7 @@ TEST_F(ManifestFiles, CanBeReadInARowWithoutWhatTheyShare) {
       {{1, 3, 4}, {4}},
       {{}, {}},
       {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}},
-      {{1, 12, 13}, {12, 13}},  // too many gone in between to look for it
+      {{1, 12, 13}, {12, 13}},  // too many removed in between to find the match
       {{13}, {}},
   };
   StoredFragments last;
@@ -161,7 +161,7 @@ TEST(ManifestNames, TellVersionAndScheme) {
     EXPECT_FALSE(parse_manifest_name(name)) << name;
 }
 
-// The same on both kinds of store: one lists in order, the other does not.
+// On both kinds of store: with sorted listings and without.
 class StoredVersions : public testing::TestWithParam<bool> {
  protected:
   Result<std::optional<ManifestLocation>> publish(uint64_t version, NamingScheme scheme = NamingScheme::V2) {
@@ -197,7 +197,7 @@ TEST_P(StoredVersions, AreFoundAmongOtherFiles) {
   }
 }
 
-// Another program may have broken off while it gave them new names.
+// Another program may have stopped in the middle of renaming.
 TEST_P(StoredVersions, MayHaveNamesOfBothSchemes) {
   for (uint64_t renamed : {1, 2, 3}) {
     for (uint64_t version : {1, 2, 3})

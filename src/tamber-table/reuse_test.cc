@@ -38,7 +38,7 @@ TEST(FragmentReuse, TellsWhereRowsWent) {
                                         write_pending(*store, base, one_compaction(), {10}, 4, nullptr).value()};
   follow_pending(*store, base, indices);
   EXPECT_EQ(indices[0].fragment_bitmap, (RoaringBitmap{3, 10}));
-  EXPECT_EQ(indices[1].fragment_bitmap, RoaringBitmap{3});  // it never had the rows of fragment 2
+  EXPECT_EQ(indices[1].fragment_bitmap, RoaringBitmap{3});  // the index never covered fragment 2
   EXPECT_EQ(indices[2].fragment_bitmap, RoaringBitmap{3});
   EXPECT_EQ(indices[3].fragment_bitmap, std::nullopt);
 
@@ -53,7 +53,7 @@ TEST(FragmentReuse, LiesInTheRecordOrBesideIt) {
   ObjectStorePtr store = ObjectStore::memory();
   StorePath base = *StorePath::parse("t");
   IndexMetadata before{.index_version = 3};
-  // 204,800 bytes are the most that a record takes.
+  // A record stores at most 204,800 bytes inline.
   for (size_t size : {0, 204'780, 204'800}) {
     PendingCompactions pending;
     if (size) pending.add_versions()->add_groups()->set_changed_row_addrs(std::string(size, 'x'));
@@ -78,9 +78,9 @@ TEST(FragmentReuse, KeepsWhatTwoWritersRecorded) {
   struct {
     std::vector<uint64_t> before, ours, theirs, joined;
   } cases[] = {
-      {{3, 5}, {3, 5, 9}, {5}, {5, 9}},  // they struck out what no index needs any longer
+      {{3, 5}, {3, 5, 9}, {5}, {5, 9}},  // they removed an entry that no index needs any more
       {{3, 5}, {3, 5, 9}, {}, {9}},
-      {{9, 10, 11}, {10, 11}, {9, 10, 11, 12, 15}, {10, 11, 12, 15}},  // we did, and they compacted twice
+      {{9, 10, 11}, {10, 11}, {9, 10, 11, 12, 15}, {10, 11, 12, 15}},  // we did, and they added two compactions
       {{}, {4}, {5}, {5, 4}},
   };
   for (auto& [before, ours, theirs, joined] : cases)

@@ -77,7 +77,7 @@ TEST(Transaction, EveryOperationReadsBackAsItWas) {
   }
 }
 
-// Caches have room for so many bytes; a table of many columns has long records.
+// Caches have a budget in bytes, and tables with many columns have large transactions.
 TEST(Transaction, WeighsAsMuchAsItHolds) {
   std::vector<int32_t> ids(10'000);
   Fragment wide = fragment(0, ids);

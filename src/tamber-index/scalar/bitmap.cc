@@ -235,8 +235,8 @@ IndexedRows items_of(const IndexedRows& lists) {
 Result<> build_bitmap(const IndexedRows& rows, const IndexParams&, const IndexFolder& into,
                       const TaskContext& context) {
   TypePtr type = indexed_type(rows.rows->schema()->fields[0]->type);
-  if (!has_order(type)) return fail(kInvalidInput, "A scalar index can only be created on a non-nested field.");
-  auto sorted = TRY(sorted_for_index(rows.rows)->execute(context));
+  if (!is_sortable(type)) return fail(kInvalidInput, "A scalar index can only be created on a non-nested field.");
+  auto sorted = TRY(sort_for_index(rows.rows)->execute(context));
   return write_bitmaps(*sorted, type, into);
 }
 
@@ -249,7 +249,7 @@ Result<bool> rewrite_bitmap(std::span<const IndexPart> parts, const IndexedRows*
   std::vector<BatchStreamPtr> sorted;
   for (const IndexPart& part : parts)
     sorted.push_back(TRY(static_cast<const BitmapIndex&>(*part.index).remapped_rows(columns, part.moves)));
-  if (added) sorted.push_back(TRY(sorted_for_index(added->rows)->execute(context)));
+  if (added) sorted.push_back(TRY(sort_for_index(added->rows)->execute(context)));
   // Rewritten files always have a bitmap for null, even an empty one.
   TRY(write_bitmaps(*merge_sorted(columns, std::move(sorted), {SortKey{0}}), type, into, true));
   return true;

@@ -251,10 +251,10 @@ Result<> write_btree(BatchStream& rows, const TypePtr& type, const IndexFolder& 
 
 Result<> build_btree(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& given) {
   TypePtr type = indexed_type(rows.rows->schema()->fields[0]->type);
-  if (!has_order(type)) return fail(kInvalidInput, "A scalar index can only be created on a non-nested field.");
+  if (!is_sortable(type)) return fail(kInvalidInput, "A scalar index can only be created on a non-nested field.");
   TaskContext context = given;
   context.batch_size = kSortedRows;
-  auto sorted = TRY(sorted_for_index(rows.rows)->execute(context));
+  auto sorted = TRY(sort_for_index(rows.rows)->execute(context));
   return write_btree(*sorted, type, into);
 }
 
@@ -306,7 +306,7 @@ Result<bool> rewrite_btree(std::span<const IndexPart> parts, const IndexedRows* 
   std::vector<BatchStreamPtr> sorted;
   for (const IndexPart& part : parts)
     sorted.push_back(TRY(static_cast<const BTree&>(*part.index).remapped_rows(keys, part.moves)));
-  if (added) sorted.push_back(TRY(sorted_for_index(added->rows)->execute(context)));
+  if (added) sorted.push_back(TRY(sort_for_index(added->rows)->execute(context)));
   if (sorted.size() > 1) {
     auto merged = merge_sorted(keys, std::move(sorted), {SortKey{0}});
     sorted.clear();

@@ -106,14 +106,14 @@ ArrayPtr value_of(const Expression& literal, const DataType& column) {
 
 }  // namespace
 
-bool has_order(const TypePtr& type) {
+bool is_sortable(const TypePtr& type) {
   ArrayPtr none = make_nulls(type, 0);
   return row_order(*none, *none).has_value();
 }
 
 const TypePtr& indexed_type(const TypePtr& column) { return column->id == TypeId::Dictionary ? column->value : column; }
 
-PlanNodePtr sorted_for_index(PlanNodePtr rows) {
+PlanNodePtr sort_for_index(PlanNodePtr rows) {
   return sort_plan(std::make_shared<const KeysNode>(std::move(rows)), {SortKey{0}});
 }
 

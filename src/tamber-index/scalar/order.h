@@ -12,7 +12,7 @@
 namespace tamber {
 
 // Whether values of this type can be sorted.
-bool has_order(const TypePtr& type);
+bool is_sortable(const TypePtr& type);
 // The type that an index of this column stores: for dictionary columns, the type of the values.
 const TypePtr& indexed_type(const TypePtr& column);
 
@@ -22,7 +22,7 @@ ArrayPtr sort_keys(const ArrayPtr& values);
 ArrayPtr from_sort_keys(const ArrayPtr& keys, const TypePtr& type);
 
 // Sorts the input, a column and _rowid, for an index, with sort keys in place of the column.
-PlanNodePtr sorted_for_index(PlanNodePtr rows);
+PlanNodePtr sort_for_index(PlanNodePtr rows);
 
 // Sort keys with equal values made equal: one key for both zeros, one for all positive NaNs and one for all negative
 // NaNs. Sorted values have sorted search keys.

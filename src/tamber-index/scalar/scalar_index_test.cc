@@ -12,7 +12,7 @@
 namespace tamber {
 namespace {
 
-// Values of which many are equal, with those that numbers are hardest to order by.
+// Random values with many duplicates, and with those that are hard to sort: infinities, NaNs and zeros.
 ArrayPtr random_values(const TypePtr& type, size_t count, std::mt19937& random) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity(), kNan = std::nan("");
   std::vector<double> values(count);
@@ -43,7 +43,7 @@ struct Rows {
   }
 };
 
-// 10,000 rows of two fragments in no order.
+// 10,000 rows of two fragments, shuffled.
 Rows stored(ArrayPtr values, std::mt19937& random) {
   Rows rows{std::move(values), {}};
   for (uint32_t i = 0; i < 10'000; ++i) rows.ids.push_back(row_address(i / 6000, i % 6000));
@@ -51,7 +51,7 @@ Rows stored(ArrayPtr values, std::mt19937& random) {
   return rows;
 }
 
-// What became of them. Fragment 0 is compacted without every third row, of fragment 1 some rows are deleted.
+// Row moves: fragment 0 is compacted without every third row, and some rows of fragment 1 are deleted.
 RowMovesPtr changes() {
   Compaction compaction;
   for (uint32_t i = 0; i < 6'000; ++i)
@@ -77,7 +77,7 @@ Rows after(const RowMoves& moves, const Rows& rows, const Rows& added) {
   return now;
 }
 
-// Builds an index of the rows, and one of what became of them, and tries both with conditions.
+// Builds an index of the rows, rewrites it after the row moves, and checks queries on both.
 void test_index(std::string_view name, const Rows& rows, Rows added,
                 std::function<void(const Rows&, const Index&)> test) {
   const IndexKind& kind = *std::ranges::find(index_kinds(), name, &IndexKind::name);
@@ -109,8 +109,8 @@ void expect_found(const Rows& all, const Index& index, const ExpressionPtr& cond
   EXPECT_EQ(**found, expected) << condition->display();
 }
 
-// What an index finds is what a look at every value finds: for all conditions that it takes, after it was written, and
-// after it was rewritten with rows gone, moved and added.
+// Index lookups must give the same rows as a full scan, for all supported conditions: after a build, and after a
+// rewrite with rows deleted, moved and added.
 TEST(ScalarIndex, FindsWhatTheConditionIsTrueFor) {
   std::mt19937 random(7);
   for (std::string_view name : {"BTree", "Bitmap"}) {
@@ -176,7 +176,7 @@ TEST(ScalarIndex, FindsListsByTheirLabels) {
   });
 }
 
-// Files as other programs leave them.
+// Index files written by other programs.
 TEST(ScalarIndex, ReadsWhatOthersWrite) {
   auto folder = [store = ObjectStore::memory()](std::string_view path) {
     return IndexFolder{store, *StorePath::parse(path), Cache::disabled()};
@@ -194,7 +194,7 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
     return found ? fmt::format("{}", fmt::join(*(*found)->addresses(), " ")) : "damaged";
   };
 
-  // Pages of any size. What is no number stands for 4096.
+  // Any page size is allowed; invalid text means 4096.
   std::pair<std::string, std::string_view> sizes[] = {{"2", "2 3"},      {"+2", "2 3"},    {"-2", "refused"},
                                                       {"2 ", "refused"}, {"0", "refused"}, {"3", "refused"}};
   for (auto& [size, expected] : sizes) {
@@ -210,7 +210,7 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
     EXPECT_EQ(rows_of("BTree", size, 7), expected) << size;
   }
 
-  // A row of value 6 was taken out, and the pages were not cut anew: a 7 is where no 7 should be.
+  // A row with value 6 was removed without new page boundaries, so a page begins with a 7 too early.
   write("shorter", "page_data.tamber", schema({field("values", int64()), field("row_ids", uint64())}),
         R"([{"values":6,"row_ids":1},{"values":7,"row_ids":2},{"values":7,"row_ids":3},{"values":7,"row_ids":4},
             {"values":7,"row_ids":5}])");
@@ -222,7 +222,7 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
             {"min":7,"max":7,"null_count":0,"page_idx":2}])");
   EXPECT_EQ(rows_of("BTree", "shorter", 7), "damaged");
 
-  // The later of two sets counts.
+  // Of two bitmaps for one value, the later one counts.
   ArrowSchemaPtr columns = schema({field("keys", int64()), field("bitmaps", binary())});
   BytesBuilder<int32_t> sets(binary());
   for (uint64_t row : {1, 2, 3}) {

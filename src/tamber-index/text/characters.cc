@@ -312,7 +312,7 @@ bool is_ascii(std::string_view text) {
 
 }  // namespace
 
-bool in_words(char32_t character) {
+bool is_word_character(char32_t character) {
   if (character < 0x80) return is_letter(character) || (character >= '0' && character <= '9');
   switch (utf8proc_category(static_cast<utf8proc_int32_t>(character))) {
     case UTF8PROC_CATEGORY_LU:

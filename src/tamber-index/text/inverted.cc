@@ -226,7 +226,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       room -= std::min<uint64_t>(room, meant.back().size());
     }
     if (with_typos && complete) {
-      for (const auto& word : typed) ranking->typed.push_back(word.text);
+      for (const auto& word : typed) ranking->fuzzy_words.push_back(word.text);
       ranking->typos = *query.typos;
       ranking->prefix = query.prefix;
     }

@@ -14,9 +14,9 @@
 namespace tamber {
 namespace {
 
-// Every text with the rows it belongs to, scored one by one as the formula says, with no index.
+// Reference implementation: scores every text by the BM25 formula, without an index.
 struct PlainSearch {
-  std::vector<std::pair<uint64_t, std::vector<std::string>>> rows;  // tokens by position; empty ones were left out
+  std::vector<std::pair<uint64_t, std::vector<std::string>>> rows;  // tokens by position; empty: dropped
   double tokens = 0;
 
   void add(uint64_t row, std::string_view text) {
@@ -40,7 +40,7 @@ struct PlainSearch {
     return row.back() <= typos;
   }
 
-  // Whether the words from `next` on can follow the place of the one before it.
+  // Phrase search: whether the words from `next` on can follow the one at `place`.
   static bool follows(const std::vector<std::string>& text, std::span<const Token> phrase, size_t next, size_t place,
                       size_t slop) {
     if (next == phrase.size()) return true;
@@ -119,7 +119,7 @@ struct TestIndex {
   }
 };
 
-// What an index finds, the best first, with the scores.
+// Search results with scores, best first.
 Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, const TextQuery& query,
                                                         RowSet allowed = nullptr) {
   auto tasks = TRY(index.rank(query, allowed, {}));
@@ -134,7 +134,7 @@ Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, cons
   return found;
 }
 
-// The best scores are right one by one; which of equal rows are there may differ.
+// Compares scores in order. Rows with equal scores may differ.
 void expect_same(const std::vector<std::pair<double, uint64_t>>& found, const std::map<uint64_t, double>& expected,
                  const TextQuery& query) {
   std::vector<double> scores;
@@ -153,7 +153,7 @@ void expect_same(const std::vector<std::pair<double, uint64_t>>& found, const st
   }
 }
 
-// Few frequent words and many rare ones, of few letters, so that typos lead somewhere.
+// A few frequent words and many rare ones, short so that fuzzy search finds matches.
 std::string random_text(std::mt19937_64& random, size_t words) {
   std::string text;
   for (size_t i = random() % words + 1; i--;) {
@@ -166,7 +166,7 @@ std::string random_text(std::mt19937_64& random, size_t words) {
 
 TextQuery random_query(std::mt19937_64& random) {
   TextQuery query{.words = random_text(random, 3), .count = random() % 4 ? 1 + random() % 20 : 100'000};
-  query.wand_factor = random() % 2 ? 1 : 0.5f;  // only larger ones may miss something
+  query.wand_factor = random() % 2 ? 1 : 0.5f;  // above 1 results may be missing
   switch (random() % 4) {
     case 0: query.all = true; break;
     case 1: query.slop = random() % 3; break;
@@ -181,7 +181,7 @@ TextQuery random_query(std::mt19937_64& random) {
 
 TEST(Inverted, finds_what_scoring_every_text_finds) {
   auto& random = thread_random();
-  // One text of each batch after the other, more than a window of documents, and small pieces of memory.
+  // From a single text to more documents than one search window has.
   for (size_t count : {1u, 200u, 9000u}) {
     PlainSearch plain;
     std::vector<std::pair<uint64_t, std::string>> texts;
@@ -199,7 +199,7 @@ TEST(Inverted, finds_what_scoring_every_text_finds) {
       ASSERT_TRUE(found) << found.error().display();
       expect_same(*found, expected, query);
 
-      // Half of the rows may come back.
+      // A prefilter that allows half of the rows.
       RowIdTreeMap allowed;
       for (uint64_t row = 0; row < count * 3; row += 6) allowed.insert(row);
       std::erase_if(expected, [](const auto& row) { return row.first % 6; });
@@ -235,14 +235,14 @@ TEST(Inverted, follows_its_rows_and_takes_new_ones) {
   for (const auto& [row, text] : texts) live->insert(row);
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
-  // As if there were no memory for more than one batch.
+  // Too little memory for more than one batch, so that it spills.
   TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
   ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, small).value());
   texts.insert(texts.end(), added.begin(), added.end());
   expect_same(*open_inverted(now.folder).value(), texts, random, 30);
 }
 
-// Rows that an index lacks are ranked together with those that it has.
+// Unindexed rows are ranked together with indexed ones, so their scores must have the same bits.
 TEST(Inverted, scores_texts_to_the_same_bits) {
   auto& random = thread_random();
   auto texts = random_texts(random, 0, 1000);
@@ -259,13 +259,13 @@ TEST(Inverted, scores_texts_to_the_same_bits) {
     std::ranges::sort(found, std::greater());
     EXPECT_EQ(found, search(*index, query).value()) << query.words;
   }
-  // An index of nothing still says how texts are to be read.
+  // Even an empty index has the tokenizer settings.
   auto empty = TestIndex().build(TestIndex::rows_of({{0, " "}})).value();
   auto scored = empty->score(TextQuery{.words = "bd"}, TestIndex::rows_of({{1, "bd"}, {2, "df"}}).rows).value();
   EXPECT_EQ(scored->execute({}).value()->next().value()->num_rows, 1);
 }
 
-// However many others a word may be meant for, it is looked for itself.
+// The exact word is found first, however many fuzzy matches there are.
 TEST(Inverted, finds_a_word_without_typos_first) {
   Texts texts;
   for (std::string word : {"bdb", "bdc", "bdf", "bdg", "bdk"}) texts.emplace_back(texts.size(), word);
@@ -275,7 +275,7 @@ TEST(Inverted, finds_a_word_without_typos_first) {
   EXPECT_TRUE(found[0].second == 4 || found[1].second == 4);
 }
 
-// The scores of such a word are so small that rounding changes them a lot.
+// Such scores are so small that rounding matters.
 TEST(Inverted, ranks_by_a_word_that_all_texts_have) {
   Texts texts;
   auto repeated = [](size_t times) {
@@ -303,7 +303,7 @@ TEST(Inverted, counts_a_row_of_several_texts_once) {
   EXPECT_EQ(found[1].second, 4);
 }
 
-// Some programs add the new text of a changed row, and keep the old one.
+// Some programs add the new text of an updated row, and keep the old one.
 TEST(Inverted, counts_a_row_once_whose_texts_lie_apart) {
   Texts texts = {{1, "red"}, {0, "blue"}, {2, "car"}, {0, "red red"}, {2, "red"}};
   auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
@@ -337,8 +337,8 @@ TEST(Inverted, finds_a_long_text_as_a_phrase) {
   EXPECT_EQ(search(*index, {.words = all + "none", .slop = 0})->size(), 0);
 }
 
-// An index as other programs write it: several partitions, tokens numbered in no order, scores without their constant
-// factor; or all in one partition, whose lists name rows.
+// Writes an index like other programs do: several partitions, unsorted token ids, scores without the constant factor;
+// or the legacy layout with one partition, whose posting lists have row ids.
 void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
   auto write = [&](const std::string& name, std::vector<ArrowFieldPtr> fields, std::vector<ArrayPtr> columns,
                    Metadata metadata = {}) {
@@ -430,13 +430,13 @@ TEST(Inverted, reads_what_others_wrote) {
   auto& random = thread_random();
   for (bool legacy : {false, true}) {
     auto texts = random_texts(random, 0, 1500);
-    // A row of two texts, between which a partition was full.
+    // A row with two texts in different partitions.
     if (!legacy) texts[1497].first = texts[1].first;
     TestIndex test, rewritten;
     write_elsewhere(test.folder, texts, legacy);
     auto index = open_inverted(test.folder);
     ASSERT_TRUE(index) << index.error().display();
-    // Once all lists are loaded, searches read none.
+    // After prewarm(), searches read no posting lists.
     ASSERT_TRUE((*index)->prewarm());
     uint64_t misses = test.folder.cache.store().misses();
     EXPECT_TRUE(search(**index, {.words = "b bb d the", .count = 10}));
@@ -451,7 +451,7 @@ TEST(Inverted, reads_what_others_wrote) {
   }
 }
 
-// Other files than the index claims to have must not be read beyond their end.
+// Damaged files must not cause reads beyond their end.
 TEST(Inverted, is_built_anew_where_positions_are_missing) {
   TestIndex test;
   ASSERT_TRUE(test.build(TestIndex::rows_of({{0, "bd df"}}), {}));

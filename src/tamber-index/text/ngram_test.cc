@@ -31,7 +31,7 @@ struct TestIndex {
   }
 };
 
-// The rows that may contain the text, or nothing when the index can't tell.
+// The candidate rows for a substring, or nullopt if the index can't tell.
 std::optional<std::vector<uint64_t>> find(const Index& index, std::string_view part, uint64_t most = UINT64_MAX) {
   auto query = ngram_query(*call("contains", {column("c"), literal(part)}), *utf8());
   if (!query) return {};
@@ -53,7 +53,7 @@ void expect_complete(const Index& index, const Texts& texts, std::mt19937_64& ra
   for (size_t i = 0; i < 50; ++i) {
     std::string_view text = texts[random() % texts.size()].second;
     auto part = text.substr(random() % (text.size() + 1), 3 + random() % 4);
-    if (!part.empty() && (part[0] & 0xC0) == 0x80) continue;  // not inside a character
+    if (!part.empty() && (part[0] & 0xC0) == 0x80) continue;  // not in the middle of a UTF-8 character
     auto found = find(index, part);
     if (!found) continue;
     for (const auto& [row, other] : texts)
@@ -77,7 +77,7 @@ TEST(NGram, misses_no_row) {
   live->insert_fragment(2);
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
-  // As if there were no memory for more than one batch.
+  // Too little memory for more than one batch, so that it spills.
   TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
   ASSERT_TRUE(rewrite_ngram({&part, 1}, &more, rewritten.folder, small).value());
   std::erase_if(texts, [](const auto& text) { return fragment_of(text.first) == 1; });
@@ -92,7 +92,7 @@ TEST(NGram, finds_few_rows_more) {
   ASSERT_TRUE(build_ngram(TestIndex::rows_of(texts), {}, test.folder, {}));
   auto index = open_ngram(test.folder).value();
   using Rows = std::vector<uint64_t>;
-  EXPECT_EQ(find(*index, "ello"), (Rows{1, 2, 7}));  // the last one has all the trigrams, but not in a row
+  EXPECT_EQ(find(*index, "ello"), (Rows{1, 2, 7}));  // row 7 has all trigrams, but not in sequence
   EXPECT_EQ(find(*index, "HELLO"), (Rows{1, 2}));
   EXPECT_EQ(find(*index, "asse"), (Rows{4}));
   EXPECT_EQ(find(*index, "b-cde"), (Rows{6}));
@@ -101,16 +101,16 @@ TEST(NGram, finds_few_rows_more) {
   EXPECT_EQ(find(*index, "ello", 2), std::nullopt);
   TaskContext context{.counters = std::make_shared<Counters>()};
   auto query = ngram_query(*call("contains", {column("c"), literal(std::string_view("stra"))}), *utf8());
-  for (uint64_t lists : {2, 4}) {  // the second time they are known
+  for (uint64_t lists : {2, 4}) {  // the second time they are cached
     ASSERT_TRUE(index->find(*query, UINT64_MAX, context));
     EXPECT_EQ(context.counters->values(),
               (decltype(context.counters->values()){{"index_comparisons", lists}, {"parts_loaded", 2}}));
   }
-  // Whoever has no trigram is for a scan to find.
+  // Without a trigram only a scan can answer.
   for (auto part : {"", "ab", "a-b-c", "\u65E5\u672C\u8A9E"}) EXPECT_EQ(find(*index, part), std::nullopt) << part;
 }
 
-// What other programs read and write.
+// The file format that other programs read and write.
 TEST(NGram, keeps_its_file_as_specified) {
   TestIndex test;
   ASSERT_TRUE(build_ngram(TestIndex::rows_of({{uint64_t(5) << 32 | 7, "abc"}, {1, "null"}}), {}, test.folder, {}));

@@ -28,7 +28,7 @@ std::string repeated(std::string_view text, size_t count) {
   return result;
 }
 
-// These bytes stand in files that others write, too.
+// The byte format that other programs use, too.
 TEST(PostingCodec, writes_the_known_bytes) {
   EXPECT_EQ(hex(stored(0.5f, {3, 9}, {2, 1})), "0000003f03000000090000000200000001000000");
 

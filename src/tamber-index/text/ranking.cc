@@ -7,14 +7,14 @@ TextScorer::TextScorer(std::shared_ptr<const TextRanking> ranking, Tokenizer tok
       tokenizer_(std::move(tokenizer)),
       phrase_(*ranking_),
       positions_(ranking_->terms.size()) {
-  for (const auto& word : ranking_->typed) typed_.emplace_back(word, ranking_->typos, ranking_->prefix);
+  for (const auto& word : ranking_->fuzzy_words) fuzzy_words_.emplace_back(word, ranking_->typos, ranking_->prefix);
   for (uint32_t i = 0; i < ranking_->terms.size(); ++i) meanings_.emplace(ranking_->terms[i].token, i);
 }
 
 uint32_t TextScorer::meaning_of(const std::string& token) {
   if (auto found = meanings_.find(token); found != meanings_.end()) return found->second;
-  if (typed_.empty()) return kNothing;
-  bool meant = std::ranges::any_of(typed_, [&](auto& word) { return word.matches(token); });
+  if (fuzzy_words_.empty()) return kNothing;
+  bool meant = std::ranges::any_of(fuzzy_words_, [&](auto& word) { return word.matches(token); });
   // Bounds the cache: texts with very many different words must not fill the memory.
   if (meanings_.size() > 100'000) return meant ? kNew : kNothing;
   return meanings_.emplace(token, meant ? kNew : kNothing).first->second;
@@ -37,8 +37,9 @@ float TextScorer::score(std::string_view text) {
 
   auto has = [&](size_t word) {
     return std::ranges::any_of(ranking_->words[word], [&](uint32_t term) { return !positions_[term].empty(); }) ||
-           (!typed_.empty() &&
-            std::ranges::any_of(new_tokens_, [&](const auto& token) { return typed_[word].matches(token.first); }));
+           (!fuzzy_words_.empty() && std::ranges::any_of(new_tokens_, [&](const auto& token) {
+             return fuzzy_words_[word].matches(token.first);
+           }));
   };
   if (ranking_->all)
     for (size_t word = 0; word < ranking_->words.size(); ++word)

@@ -50,7 +50,7 @@ struct TextRanking {
   TextStatistics statistics;
   // Fuzzy search: the words of the query, if `terms` has all their matches in the index. Any other token that matches
   // one of them is then new to the index.
-  std::vector<std::string> typed;
+  std::vector<std::string> fuzzy_words;
   uint32_t typos = 0;
   size_t prefix = 0;
 };
@@ -84,7 +84,7 @@ class TextScorer {
 
   std::shared_ptr<const TextRanking> ranking_;
   Tokenizer tokenizer_;
-  std::vector<FuzzyMatcher> typed_;
+  std::vector<FuzzyMatcher> fuzzy_words_;
   PhraseMatcher phrase_;
   std::unordered_map<std::string, uint32_t> meanings_;
   // Of the current text: the positions of each term, and the frequencies of matching tokens that are new to the index.

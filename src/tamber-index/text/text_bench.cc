@@ -1,5 +1,5 @@
-// A million short texts whose words are as frequent as those of a language, beside SQLite's FTS5: building an index,
-// and finding the ten best. Each is measured once it is warm.
+// Full-text search beside SQLite FTS5: a million short texts with a natural word distribution (Zipf). Measures building
+// an index and top-10 queries, each when warm.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
@@ -25,7 +25,7 @@ const std::vector<std::string>& texts() {
       for (const char* half : {"common ", "usual "})
         if (random() % 2) text += half;
       for (size_t words = 5 + random() % 10; words--;) {
-        // The n-th word is about 1 / n as frequent as the first one.
+        // Zipf's law: the n-th word is about 1/n as frequent as the first one.
         auto number = static_cast<uint64_t>(std::exp(std::uniform_real_distribution<>(0, std::log(200'000))(random)));
         for (number += 40; number; number /= 20) text += "bcdfghklmnprstvwzaou"[number % 20];
         text += ' ';
@@ -63,7 +63,7 @@ void BM_Build(benchmark::State& state) {
 }
 BENCHMARK(BM_Build)->Unit(benchmark::kMillisecond)->Iterations(2)->UseRealTime();
 
-// The words, each alone or all together, or as a phrase.
+// Any word, all words, or a phrase.
 constexpr const char* kQueries[] = {"common OR usual", "common AND usual", "\"common usual\""};
 
 void BM_Search(benchmark::State& state) {
@@ -83,7 +83,7 @@ void BM_Search(benchmark::State& state) {
 }
 BENCHMARK(BM_Search)->DenseRange(0, 2)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// A piece of two words that hardly another text has side by side.
+// A substring across two words that hardly any other text has.
 const ExpressionPtr& contains_piece() {
   static const auto* made = new ExpressionPtr(call(
       "contains", {column("text"), literal(std::string_view(texts()[777'777]).substr(texts()[777'777].size() - 10))}));
@@ -96,7 +96,7 @@ void BM_ContainsByIndex(benchmark::State& state) {
     (void)build_ngram(rows(), {}, into, {}).value();
     return open_ngram(into).value();
   }();
-  // The rows that it gives are tested, as a scan does.
+  // Checks the candidate rows like a scan does.
   auto query = ngram_query(*contains_piece(), *utf8());
   auto columns = schema({field("text", utf8())});
   auto condition = bind_condition(contains_piece(), *columns).value();

@@ -52,7 +52,7 @@ void split_words(std::string_view text, Visit&& visit) {
   size_t begin = 0, at = 0;
   while (at < text.size()) {
     size_t here = at;
-    if (in_words(next_character(text, at))) continue;
+    if (is_word_character(next_character(text, at))) continue;
     if (here > begin) visit(text.substr(begin, here - begin), position++);
     begin = at;
   }

@@ -9,7 +9,7 @@
 namespace tamber {
 
 // Whether this is a letter or digit of any script, or a mark that Unicode counts as a letter.
-bool in_words(char32_t character);
+bool is_word_character(char32_t character);
 
 // Converts each character on its own, without context rules.
 void lower_case(std::string& text);

@@ -44,13 +44,13 @@ class FlatQuantizer final : public Quantizer {
   }
 
   void between(const Codes& codes, uint32_t one, std::span<const uint32_t> others, float* distances) const override {
-    FlatScorer(any_fast_.of_same_kind(codes.bytes.data() + one * any_.vector_bytes())).some(codes, others, distances);
+    FlatScorer(any_fast_.for_vector(codes.bytes.data() + one * any_.vector_bytes())).some(codes, others, distances);
   }
 
  private:
   DistanceType type_;
   TypePtr item_;
-  QueryVector any_, any_fast_;  // prototypes for queries: see QueryVector::of_same_kind()
+  QueryVector any_, any_fast_;  // prototypes for queries: see QueryVector::for_vector()
 };
 
 }  // namespace
@@ -60,7 +60,7 @@ Result<QuantizerPtr> flat_quantizer(DistanceType type, const TypePtr& item, size
   auto any = TRY(QueryVector::make(type, *nothing));
   // For vectors of length 1, the cosine distance is the dot-product distance.
   auto by = type == DistanceType::Cosine ? DistanceType::Dot : type;
-  auto any_fast = TRY(QueryVector::make(by, *nothing, Sums::Fast));
+  auto any_fast = TRY(QueryVector::make(by, *nothing, SummationOrder::Fast));
   return std::make_shared<FlatQuantizer>(type, item, std::move(any), std::move(any_fast));
 }
 

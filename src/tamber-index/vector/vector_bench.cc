@@ -33,7 +33,7 @@ namespace {
 constexpr size_t kDimension = 128, kHeaps = 2000, kQueries = 400, kNearest = 10, kProbes = 20, kEffort = 50;
 const size_t kRows = scaled(1'000'000), kPartitions = kRows / 1000, kLinked = kRows / 5;
 
-// Vectors in heaps of different width: some are near to many others, some to few.
+// Clusters of different width: some vectors have many near neighbours, some few.
 std::vector<float> heaps(size_t count, uint32_t seed) {
   std::vector<float> middles(kHeaps * kDimension), values(count * kDimension);
   std::mt19937 random(1);
@@ -46,7 +46,7 @@ std::vector<float> heaps(size_t count, uint32_t seed) {
       size_t heap = random() % kHeaps;
       float width = 0.2f + static_cast<float>(heap % 10) / 20;
       for (size_t i = 0; i < kDimension; ++i)
-        // Later items differ less, as those of real vectors do in some direction.
+        // Later items vary less: real vectors have such directions, too.
         values[row * kDimension + i] =
             middles[heap * kDimension + i] + width * normal(random) * (i % 16 < 4 ? 2.f : 0.3f);
     }
