@@ -1,4 +1,4 @@
-// One core unpacks and packs chunks that lie in its cache. Bytes are those of the numbers, not of the packed chunks.
+// Packs and unpacks cached chunks on one core. Byte counts are those of the unpacked numbers.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

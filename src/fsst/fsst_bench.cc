@@ -1,4 +1,5 @@
-// One core packs and unpacks sentences, beside a copy of the same texts. Bytes are those of the texts.
+// Compresses and decompresses sentences on one core, beside a copy of the same text. Byte counts are those of the
+// uncompressed text.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -12,7 +13,7 @@ struct Sentences {
   std::vector<uint32_t> offsets = {0};
   std::string bytes;
 
-  // Words as often as in natural text: the k-th most common one 1/k as often as the first.
+  // Zipf's law: the k-th most common word is 1/k as frequent as the first.
   Sentences() {
     std::mt19937 random(7);
     std::vector<std::string> words(5000);

@@ -23,7 +23,7 @@ std::vector<uint64_t> ids_of(const RowIdSequence& sequence) {
 
 std::string bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
 
-// What other programs write.
+// All stored forms that other programs write.
 TEST(RowIdSequence, ReadsEveryStoredForm) {
   struct Case {
     std::string stored;

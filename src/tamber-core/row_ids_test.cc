@@ -101,7 +101,7 @@ TEST(RoaringBitmap, IsASet) {
 TEST(RoaringBitmap, ReadsRuns) {
   std::vector<uint16_t> words = {12347, 1, 0x0003, 0, 3, 1, 65535, 2, 1, 2, 10, 0, 1, 0, 65535};
   std::vector<uint8_t> bytes(words.size() * 2 - 1);
-  // The flags take one byte; everything behind them is one byte earlier.
+  // The flags take one byte, not two, so everything after them moves one byte forward.
   std::memcpy(bytes.data(), words.data(), 5);
   std::memcpy(bytes.data() + 5, words.data() + 3, bytes.size() - 5);
   auto read = RoaringBitmap::deserialize(bytes);

@@ -7,14 +7,14 @@
 namespace tamber {
 
 // The store, path and cache of one index. The files are data files of version 2.0, whatever version the table uses;
-// only indexes of older layouts have older ones. A value, cheap to copy.
+// only legacy indexes have older ones. A value, cheap to copy.
 struct IndexFolder {
   ObjectStorePtr store;
   StorePath path;
   Cache cache;  // for data read from the folder: pages, partitions, posting lists
 
   Result<FileWriter> create(std::string_view name, const ArrowSchema& columns, FileWriterOptions options = {}) const;
-  // Both may be kept open for long: idle files give back their descriptors, see open_for_long().
+  // Index files stay open for long, so they share a limited number of file descriptors: see open_for_long().
   Result<FileReader> open(std::string_view name) const;
   Result<FileScheduler> open_file(std::string_view name) const;
 };

@@ -17,8 +17,8 @@ std::string_view to_text(DistanceType type);
 Result<DistanceType> parse_distance_type(std::string_view text);
 
 // The order of floating-point additions, which decides the last bits of a distance. `Rows`: as for the rows of a
-// matrix, with a shorter order for float32 vectors of 8 or 16 items. `Pairs`: as for single pairs of vectors. `Fast`:
-// any order, for callers that only rank vectors.
+// matrix, with a shorter order for Float32 and Int8 vectors of 8 or 16 items. `Pairs`: as for single pairs of vectors.
+// `Fast`: any order, for callers that only rank vectors.
 enum class SummationOrder : uint8_t { Rows, Pairs, Fast };
 
 // A query vector that is compared with many others. A value, cheap to copy; any number of threads may use it at once.

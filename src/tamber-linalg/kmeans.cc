@@ -13,8 +13,8 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kGrain = 480;       // vectors that one piece of work compares
-constexpr double kTolerance = 1e-4;  // of the loss, between two rounds
+constexpr size_t kGrain = 480;       // vectors per parallel task
+constexpr double kTolerance = 1e-4;  // relative change of the loss at which training stops
 constexpr std::string_view kLog = "tamber::linalg::kmeans";
 
 std::vector<float> draw(std::span<const float> vectors, size_t dimension, size_t count) {
@@ -30,8 +30,8 @@ std::vector<float> draw(std::span<const float> vectors, size_t dimension, size_t
   return drawn;
 }
 
-// The middle of each cluster's vectors, and how many these are. They are added in their order, so that threads change
-// nothing.
+// Moves each centroid to the mean of its vectors, and returns their numbers. Vectors are added in order, so that the
+// result doesn't depend on the number of threads.
 Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, size_t dimension,
                                              const std::vector<uint32_t>& nearest, std::vector<float>& centroids) {
   size_t clusters = centroids.size() / dimension;
@@ -58,11 +58,11 @@ Result<std::vector<uint32_t>> move_centroids(std::span<const float> vectors, siz
   return counts;
 }
 
-// Clusters without vectors move beside those whose vectors are farthest from the middle, all taken together, which the
-// next round then shares out. The largest ones may be copies of one vector.
+// Splits clusters: empty ones move next to those with the greatest loss, and share their vectors in the next round.
+// Loss is a better choice than size: the largest clusters may be copies of one vector.
 void split_large_clusters(const std::vector<uint32_t>& counts, std::vector<double> losses, size_t dimension,
                           std::vector<float>& centroids) {
-  std::vector<double> each;  // the loss of one vector on average: how wide a cluster is
+  std::vector<double> each;  // average loss of a vector: how wide the cluster is
   for (size_t c = 0; c < counts.size(); ++c) each.push_back(losses[c] / std::max(counts[c], 1u));
   for (size_t c = 0; c < counts.size(); ++c) {
     if (counts[c] > 0) continue;

@@ -1,4 +1,5 @@
-// Conditions over columns in batches of 8192 rows, beside one pass over the same bytes; and texts of many terms.
+// Evaluates predicates on batches of 8192 rows, beside one pass over the same memory; and parses conditions with many
+// terms.
 #include <benchmark/benchmark.h>
 
 #include <random>

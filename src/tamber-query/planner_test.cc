@@ -196,7 +196,7 @@ TEST(Planner, RefusesWhatIsNoPartOfTheDialect) {
   }
 }
 
-// Double quotes make texts, so a condition may say nothing about the rows that it seems to choose.
+// Double quotes make a string, not a column name, so such a condition doesn't test any column.
 TEST(Planner, WarnsOfConditionsOnTextsAlone) {
   constexpr std::pair<std::string_view, bool> kCases[] = {
       {R"("s" != 'DE')", true},

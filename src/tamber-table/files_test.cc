@@ -129,7 +129,7 @@ TEST_F(ManifestFiles, KeepDictionaries) {
     ASSERT_TRUE(file) << file.error().display();
     EXPECT_EQ(to_json(*file->manifest.schema->field("s.d")->dictionary->values), text);
     EXPECT_EQ(file->indices.size(), 1u);
-    // And again from what was read.
+    // Write and read once more.
     EXPECT_EQ(to_json(*write_and_read(file->manifest)->manifest.schema->field("s.d")->dictionary->values), text);
   }
   // A table without rows has no dictionary yet. Some types cannot be kept.
@@ -223,7 +223,7 @@ TEST_P(StoredVersions, HaveOnePublisherEach) {
     EXPECT_EQ(won, 1);
     EXPECT_EQ(lost, kWriters - 1);
   }
-  // Losers leave nothing behind.
+  // Failed commits leave no files.
   EXPECT_EQ(store_->read_directory(base_.child("_versions"))->size(), 20u);
 }
 

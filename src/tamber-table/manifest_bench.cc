@@ -1,4 +1,4 @@
-// What every commit and every opening of a table does with its manifest.
+// Reading and writing manifests, which every commit and every opening of a table does.
 #include <benchmark/benchmark.h>
 
 #include "tamber-table/manifest_file.h"

@@ -121,7 +121,7 @@ TEST(Manifest, GivesEachFileIdsOfItsOwn) {
                                 {.files = {file({3, 7, 1})}},
                                 {.files = {file({9}), file({9, 1})}}});
   repair_field_ids(manifest);
-  // 3 is 10 now and 7 is 11; 9 was nobody's.
+  // 3 became 10, and 7 became 11; no column has 9.
   EXPECT_EQ(manifest.schema->field_ids(), (std::vector<int32_t>{10, 11, 1}));
   std::vector<std::vector<int32_t>> left;
   for (const auto& fragment : *manifest.fragments)

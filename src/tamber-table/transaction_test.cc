@@ -105,7 +105,7 @@ TEST(Transaction, DamagedAndForeignMessagesAreRefused) {
     EXPECT_TRUE(result.error().is(c.kind)) << result.error().display();
     EXPECT_TRUE(result.error().message().starts_with(c.message)) << result.error().display();
   }
-  // The sanitizer sees to it that nothing stays in memory of what was read before the damage.
+  // The leak sanitizer checks that everything read before the damage is freed.
   std::string bytes(encode_transaction({1, op::Merge{{fragment(1)}, schema_of({0})}})->text());
   bytes.replace(bytes.find("int32"), 5, "other");
   EXPECT_FALSE(decode_transaction(Buffer::copy_of(bytes)));

@@ -218,7 +218,7 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   }
   if (params.partition_of && !params.centroids)
     return fail(kIndexError, "precomputed_partitions_file requires centroids to be set");
-  // Bytes of numbers are indexed as singles.
+  // Int8 vectors are indexed as Float32.
   TypePtr item = vectors.item->id == TypeId::Int8 ? float32() : vectors.item;
   auto fits = [&](const ArrayPtr& given, size_t count) {
     return !given || (given->type->id == TypeId::FixedSizeList && *given->type->item()->type == *item &&

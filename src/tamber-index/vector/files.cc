@@ -28,7 +28,7 @@ constexpr std::string_view kNoGraph =
     R"({"entry_point":0,"params":{"max_level":7,"m":20,"ef_construction":150,"prefetch_distance":2},)"
     R"("level_offsets":[0,0,0,0,0,0,0]})";
 
-// -- Codes byte by byte -----------------------------------------------------------------------------------------------
+// -- Transposed codes -------------------------------------------------------------------------------------------------
 
 // Transposes a matrix, in blocks that fit into the cache.
 Buffer transpose(const Buffer& matrix, size_t rows, size_t columns) {
@@ -42,7 +42,7 @@ Buffer transpose(const Buffer& matrix, size_t rows, size_t columns) {
   return std::move(turned).freeze();
 }
 
-// -- Descriptions -----------------------------------------------------------------------------------------------------
+// -- JSON metadata ----------------------------------------------------------------------------------------------------
 
 Result<std::string> find_text(const FileReader& file, const char* key) {
   const Metadata& metadata = file.metadata()->schema.metadata;
@@ -51,7 +51,7 @@ Result<std::string> find_text(const FileReader& file, const char* key) {
   return found->second;
 }
 
-// -- Messages beside the rows -----------------------------------------------------------------------------------------
+// -- Protobuf messages ------------------------------------------------------------------------------------------------
 
 // An index file and the protobuf messages in it. Messages are global buffers with numbers; legacy files store them by
 // file position.
@@ -98,7 +98,7 @@ Result<> add_ivf(FileWriter& file, const index::Ivf& ivf, bool older) {
   return {};
 }
 
-// -- What is in the codes ---------------------------------------------------------------------------------------------
+// -- Quantizer descriptions -------------------------------------------------------------------------------------------
 
 // The metadata key of a quantizer's description in legacy files.
 std::string older_key(std::string_view quantizer) { return quantizer == "PQ" ? "tamber:pq" : "tamber:sq"; }

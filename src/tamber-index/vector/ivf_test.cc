@@ -26,7 +26,7 @@ constexpr size_t kDimension = 8, kRows = 900;
 
 IndexFolder new_folder() { return {ObjectStore::memory(), StorePath::parse("index").value(), Cache(64 << 20)}; }
 
-// Heaps of vectors, row ids from `first` on.
+// Clustered vectors, with row ids from `first` on.
 RecordBatch heaps(const TypePtr& item, size_t count, uint32_t seed, uint64_t first = 0) {
   std::mt19937 random(seed);
   std::normal_distribution<float> normal;
@@ -78,7 +78,7 @@ Found search(const Index& index, const VectorQuery& query, const RowSet& allowed
   return found;
 }
 
-// What comparing with every vector gives.
+// The exact result, by brute force.
 Found exact(const RecordBatch& batch, DistanceType type, const Array& vector, size_t count) {
   auto query = ColumnQuery::make(type, batch.columns[0]->type, vector).value();
   std::vector<float> distances(batch.num_rows);
@@ -351,7 +351,7 @@ TEST(VectorIndex, WritesOlderGraphsAsOthersReadThem) {
       EXPECT_EQ(texts["tamber:index"], R"({"type":"PQ","distance_type":"l2"})");
       EXPECT_TRUE(texts["tamber:pq"].ends_with(R"("dimension":8,"codebook_tensor":[],"transposed":false})"));
     }
-    // A length and then the message lie at the position that is named.
+    // At the recorded position are the length and then the message.
     auto bytes = folder.store->read(folder.path.child(name)).value();
     auto at = std::stoull(texts["tamber:ivf"].substr(std::string_view(R"({"pb_position":)").size()));
     uint32_t size;
@@ -610,7 +610,7 @@ TEST(VectorIndex, ReadsDescriptionsOfAllForms) {
     open_with(description);
     EXPECT_EQ(search(*open_vector_index(folder).value(), query), search(*index, query));
   }
-  // What is missing, or of another type, is an error.
+  // Missing members and wrong types are errors.
   for (const char* description : {"[2,4,2,8,[]]", "[2,4,2,8,[],1]", "[0,4,2,8,[],true]", "7"}) {
     open_with(description);
     EXPECT_FALSE(open_vector_index(folder)) << description;
