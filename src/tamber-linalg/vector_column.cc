@@ -13,7 +13,7 @@ bool is_nan(Float16 value) { return (value.bits & 0x7fff) > 0x7c00; }
 bool is_nan(std::floating_point auto value) { return value != value; }
 
 bool any_nan(auto values) {
-  constexpr size_t kBlock = 64;  // which the compiler turns into a few wide instructions
+  constexpr size_t kBlock = 64;  // lets the compiler vectorize the loop
   size_t i = 0;
   for (; i + kBlock <= values.size(); i += kBlock) {
     int found = 0;

@@ -22,9 +22,9 @@ Result<VectorType> vector_type(const TypePtr& column);
 // The dimension of vectors with items of any type; nullopt for other types.
 std::optional<size_t> vector_dimension(const DataType& column);
 
-// Whether numbers have a null or NaN among them. A vector with one has no distance to others.
+// Whether the items of vectors include a null or NaN: such a vector has no distance to others.
 bool has_holes(const Array& items);
-// How many vectors of a column have one, those of lists included.
+// The number of vectors with a null or NaN in a column of vectors or lists of vectors.
 size_t count_vectors_with_holes(const Array& column);
 
 }  // namespace tamber

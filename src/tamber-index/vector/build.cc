@@ -203,7 +203,7 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
     return fail(kIndexError, "Build Vector Index: older files have only quantized vectors");
   if (params.codes == CodeKind::Scalar && !params.graph)
     return fail(kIndexError, "Build Vector Index: scalar-quantized vectors need a graph");
-  // They can be read, but other programs can't.
+  // This library could read such an index, but other programs can't.
   if (params.codes == CodeKind::Flat && params.graph)
     return fail(kIndexError, "Build Vector Index: invalid stages: a graph needs quantized vectors");
   if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
@@ -232,8 +232,8 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   return {};
 }
 
-// An index learns its centroids and then the words of all parts of its vectors. One warning of empty clusters is
-// enough.
+// Training runs k-means for the centroids and for each part of the codebook. This logs only one warning of empty
+// clusters.
 struct EmptyClusters {
   bool warned = false;
   void check(size_t empty, size_t clusters) { warned = warned || warn_of_empty_clusters(empty, clusters); }
@@ -267,7 +267,7 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model,
 }
 
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
-  // Samples may have half as many vectors as they should, and each centroid begins with one.
+  // A sample may have only half as many vectors as requested, and k-means needs at least one per centroid.
   size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));

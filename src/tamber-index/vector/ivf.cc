@@ -100,7 +100,7 @@ class NearestRows {
   std::vector<Row> rows_;  // max-heap: the farthest on top
 };
 
-// What builds such an index again. Graphs over whole vectors are only read.
+// The parameters that rebuild the index. IVF_HNSW_FLAT can only be read, so it is rebuilt without graphs.
 VectorParams params_to_build(VectorParams params) {
   if (params.codes == VectorParams::Codes::Flat) params.graph.reset();
   return params;
@@ -377,8 +377,8 @@ Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const Indexe
         row_ids.push_back(now);
         codes.insert(codes.end(), stored.codes.data() + row * width, stored.codes.data() + (row + 1) * width);
       }
-      // Its nodes are positions, so it holds as long as no row goes or comes. Else all are linked anew: other programs
-      // return whatever row an index names, so none can stay for the links' sake.
+      // Nodes of a graph are row positions, so it stays valid only if no row was removed or added. Otherwise it is
+      // rebuilt: deleted rows can't stay as nodes, since other programs would return them.
       if (parts.size() == 1 && !added && row_ids.size() == ids.size()) graph = std::move(stored.graph);
     }
     if (encoded) TRY(encoded->next(row_ids, codes));

@@ -11,9 +11,9 @@ namespace tamber {
 Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, const IndexFolder& into,
                             const TaskContext& context);
 Result<IndexPtr> open_vector_index(const IndexFolder& folder);
-// The rows of one partition of such an index, as they are stored: _rowid, and their codes behind it if wanted.
+// Reads the rows of one partition: _rowid, and the stored codes after it if wanted.
 Result<RecordBatch> read_partition(const Index& index, uint32_t number, bool with_codes);
-// False when the parts have learned different things.
+// Returns false if the parts have different centroids or quantizers.
 Result<bool> rewrite_vector_index(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                                   const TaskContext& context);
 

@@ -318,7 +318,7 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
   ASSERT_EQ(codes.metadata()->schema.fields.size(), 2);
   EXPECT_EQ(codes.metadata()->schema.fields[0].name, "_rowid");
   EXPECT_EQ(codes.metadata()->schema.fields[1].logical_type(), "fixed_size_list:uint8:4");
-  // Whoever wants the rows of a partition gets them as they were encoded.
+  // read_partition() returns rows as they were encoded.
   IndexPtr opened = open_vector_index(folder).value();
   RecordBatch rows = read_partition(*opened, 1, true).value();
   StoredPartition second = VectorFiles::open(folder).value().read(1).value();
@@ -326,7 +326,7 @@ TEST(VectorIndex, IsWrittenAsOthersReadIt) {
   EXPECT_TRUE(std::ranges::equal(rows.columns[1]->children[0]->as<uint8_t>(), second.codes.as<uint8_t>()));
   EXPECT_EQ(read_partition(*opened, 1, false).value().schema->fields.size(), 1);
   EXPECT_FALSE(read_partition(*opened, 4, false));
-  // The codes of a partition lie byte by byte: all first ones, then all second ones.
+  // Codes are stored transposed: byte 0 of all vectors, then byte 1 …
   auto files = VectorFiles::open(folder).value();
   auto partition = files.read(0).value();
   auto file = codes.read_all(RowSelection::to(partition.size()), FileProjection::whole(*codes.metadata())).value();
@@ -423,7 +423,8 @@ TEST(VectorIndex, LinksManyVectorsAtOnce) {
   EXPECT_GE(right, kMany / 10 * 0.98);
 }
 
-// Short vectors are nearer to the middle than to each other, and copies to copies: links must not lead there alone.
+// Short vectors are nearer to the centroid than to each other, and copies are nearest to copies: not all links may lead
+// there.
 TEST(VectorIndex, LinksVectorsOfVeryDifferentLengthsAndCopies) {
   constexpr size_t kMany = 3000;
   std::mt19937 random(5);
@@ -465,7 +466,7 @@ void follows_with_graphs(bool older_files) {
   ASSERT_TRUE(rewrite_vector_index({&part, 1}, nullptr, folder, {}).value());
   auto rewritten = open_vector_index(folder).value();
   EXPECT_EQ(std::get<VectorParams>(rewritten->info.params).graph->m, 8);
-  // Other programs return whatever row an index names, so it names none that is gone.
+  // Other programs return every row in an index, so it must not have deleted ones.
   std::vector<uint64_t> named;
   RecordBatch stored = read_partition(*rewritten, 0, false).value();
   for (uint64_t row : stored.column<uint64_t>(0)) named.push_back(row);

@@ -247,7 +247,7 @@ Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, con
                 fmt::format("Not enough rows to train PQ. Requires {} rows but only {} available", words, count));
   count = std::min(count, words * kVectorsPerWord);
   KMeans codebook{std::vector<float>(words * dimension), 0};
-  std::mutex mutex;  // of the sums
+  std::mutex mutex;  // protects loss and empty
   TRY(parallel_for(params.parts, 1, [&](size_t begin, size_t end) -> Result<> {
     std::vector<float> parts(count * width);
     for (size_t part = begin; part < end; ++part) {

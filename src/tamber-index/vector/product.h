@@ -13,8 +13,8 @@ struct ProductParams {
   uint32_t bits = 8;    // per codeword number: 4 or 8
 };
 
-// The words of all parts, learned from vectors: 2^bits for the first part, then those of the second … `vectors` are
-// singles, without the middle of their partition where an index takes it away. `empty` is that of the worst part.
+// Trains the codebook: 2^bits codewords for the first part, then those of the second … `vectors` are float32: residuals
+// for L2 and cosine, the vectors themselves for dot. `empty` is the greatest of all parts.
 Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
                            size_t max_iterations = 50);
 

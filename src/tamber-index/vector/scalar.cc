@@ -157,10 +157,12 @@ Result<ScorerPtr> ScalarQuantizer::scorer(const Array& vector) const {
   return std::make_unique<ScalarScorer>(*this, std::move(bytes));
 }
 
-// The bounds of nearly all items, if these lie much closer than those of all, and only few vectors reach beyond. Items
-// that are great in every vector decide which ones are near. So do the greatest ones by dot product.
+// The bounds without outliers: without the 0.1% of items at each end. Returns nullopt unless these bounds are much
+// closer, and only few vectors have items outside. Items that are large in many vectors are no outliers: they decide
+// which vectors are near. For the same reason this is not for dot products.
 std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all) {
-  constexpr size_t kOutliers = 1000, kCloser = 4, kFew = 10;  // one item of so many at each end; one vector of so many
+  // One item in 1000 at each end, bounds 4 times closer, one vector in 10.
+  constexpr size_t kOutliers = 1000, kCloser = 4, kFew = 10;
   size_t beyond = items.size() / kOutliers;
   if (beyond == 0) return std::nullopt;
   std::vector<float> sorted(items.begin(), items.end());
@@ -170,7 +172,7 @@ std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_
   };
   float lower = at(beyond), upper = at(sorted.size() - 1 - beyond), width = upper - lower;
   if (!(width > 0) || width * double(kCloser) > all.upper - all.lower) return std::nullopt;
-  // Long vectors have items that are somewhat greater without being outliers.
+  // Add a margin: items of long vectors are somewhat greater without being outliers.
   lower = std::max(lower - width / 4, static_cast<float>(all.lower));
   upper = std::min(upper + width / 4, static_cast<float>(all.upper));
   size_t cut = 0;
@@ -190,7 +192,7 @@ Result<ScalarBounds> find_bounds(const Array& items, size_t dimension, DistanceT
       bounds.upper = std::max(bounds.upper, static_cast<double>(value));
     }
     if (type != DistanceType::L2) return;
-    constexpr size_t kSample = 1 << 20;  // items that tell enough
+    constexpr size_t kSample = 1 << 20;
     std::vector<float> some;
     size_t step = (values.size() / kSample + 1) * dimension;
     for (size_t i = 0; i < values.size(); i += step)

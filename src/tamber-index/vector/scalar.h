@@ -11,8 +11,8 @@ struct ScalarBounds {
   double lower, upper;
 };
 
-// The least and the greatest of all items, none of which may be null. By L2, a few outliers don't widen the bounds:
-// the steps between them would be too coarse for all other vectors.
+// Trains the bounds: the minimum and maximum of all items, none of which may be null. For L2, a few outliers are
+// clamped instead: they would make the steps too coarse for all other vectors.
 Result<ScalarBounds> find_bounds(const Array& items, size_t dimension, DistanceType type);
 
 Result<QuantizerPtr> scalar_quantizer(DistanceType type, const TypePtr& item, size_t dimension, ScalarBounds bounds);

@@ -1,11 +1,11 @@
-// For tests: what older versions of this library left.
+// Test helpers: indexes as older versions of this library wrote them.
 #pragma once
 
 #include "tamber-index/vector/files.h"
 
 namespace tamber {
 
-// Puts graphs over the whole vectors of an IVF_FLAT index. Such indexes are read, but can't be built any more.
+// Adds HNSW graphs to an IVF_FLAT index. Such indexes can be read, but not built any more.
 inline Result<> link_vectors(const IndexFolder& flat, const GraphParams& graph, const IndexFolder& into) {
   auto files = TRY(VectorFiles::open(flat));
   files.model.params.graph = graph;

@@ -297,9 +297,10 @@ class GraphBuilder {
       }
   }
 
-  // Of more links than there is room for, keeps those that lead in different directions: none that is nearer to one
-  // kept before than to the vector itself. Where lengths differ much, that leaves few links, and many vectors that no
-  // way leads to. Then the nearest others fill half of the room, but no copies of what is there already.
+  // The HNSW neighbour selection heuristic: if there are too many links, keeps those in different directions, which are
+  // nearer to the vector than to every link kept before. If vectors differ much in length, few links pass this test,
+  // and many vectors become unreachable. So the nearest other links fill up to half of the space, without duplicates of
+  // vectors that are linked already.
   void choose(Links& links, size_t most) const {
     if (links.size() <= most) return;
     std::ranges::sort(links, nearer);
