@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const { setTimeout } = require('node:timers/promises');
-const { startReferee, startS3 } = require('./servers.js');
+const { startManifestStore, startS3 } = require('./servers.js');
 const { addRows, createTable, search, tamber, temporaryDirectory } = require('./support');
 
 const cleanUp = async (table, ...args) => (await tamber.tableCleanupOldVersions.call(table, ...args)).metrics;
@@ -62,7 +62,7 @@ test('a table that others changed and cleaned up goes on', async (t) => {
 
 // Writers and readers can't be kept out there: a slow one may still want to follow or to read a version of the last
 // minutes. So those stay until the caller knows that nobody does.
-for (const [name, start] of [['s3', startS3], ['s3+ddb', startReferee]])
+for (const [name, start] of [['s3', startS3], ['s3+ddb', startManifestStore]])
   test(`${name}: old versions go from a bucket`, async (t) => {
     const { options, uri } = await start(t);
     const table = await createTable(await tamber.databaseNew(uri, options), 'items', [{ id: 0 }]);

@@ -7,10 +7,10 @@ const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
-const { startAzure, startGoogle, startReferee, startS3, tls } = require('./servers.js');
+const { startAzure, startGoogle, startManifestStore, startS3, tls } = require('./servers.js');
 const { addRows, createTable, random, search, tamber } = require('./support.js');
 
-const stores = { s3: startS3, az: startAzure, gs: startGoogle, 's3+ddb': startReferee };
+const stores = { s3: startS3, az: startAzure, gs: startGoogle, 's3+ddb': startManifestStore };
 
 for (const [name, start] of Object.entries(stores)) {
   test(`${name}: a table lives in a bucket`, async (t) => {
@@ -57,14 +57,14 @@ for (const [kind, start, lengths] of [['S3', startS3, true], ['S3', startS3, fal
 // one whose promise was rejected at most once.
 for (const name of ['s3', 'az', 's3+ddb']) {
   test(`${name}: many writers over a bad network lose and double nothing`, async (t) => {
-    const { proxy, referee, options, uri } = await stores[name](t);
+    const { proxy, manifestStore, options, uri } = await stores[name](t);
     const first = await createTable(await tamber.databaseNew(uri, options), 't', [{ writer: -1, row: 0 }]);
     const { chance, pick } = random(7);
     proxy.plan = ({ headers }) => {
       if (name === 's3' && headers['if-none-match'] && chance(0.2)) return 409;  // "come again"
       return chance(0.08) ? pick([503, 500, 'refuse', 'lose', 'repeat']) : undefined;
     };
-    if (referee) referee.plan = proxy.plan;
+    if (manifestStore) manifestStore.plan = proxy.plan;
     const expected = ['-1 0'];
     const perhaps = [];
     await Promise.all(Array.from({ length: 4 }, async (_, writer) => {
@@ -76,7 +76,7 @@ for (const name of ['s3', 'az', 's3+ddb']) {
       }
     }));
     proxy.plan = () => undefined;
-    if (referee) referee.plan = proxy.plan;
+    if (manifestStore) manifestStore.plan = proxy.plan;
     await addRows(first, [{ writer: -1, row: 1 }]);
     const found = (await search(first, { _limit: 1000 })).map(({ writer, row }) => `${writer} ${row}`);
     assert.deepStrictEqual(found.filter((row) => !perhaps.includes(row)).sort(), [...expected, '-1 1'].sort());
@@ -231,7 +231,7 @@ test('few requests follow each other', async (t) => {
 });
 
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {
-  const { proxy, referee, options, uri } = await startReferee(t);
+  const { proxy, manifestStore, options, uri } = await startManifestStore(t);
   const impatient = [...options, ['client_max_retries', '9'], ['client_retry_timeout', '1']];
   const database = await tamber.databaseNew(uri, impatient);
   const rows = Array.from({ length: 100_000 }, (_, a) => ({ a }));
@@ -248,16 +248,16 @@ test('half an answer is asked for again, and answers without an end are given up
     : undefined;
   await assert.rejects(tamber.databaseTableNames.call(database), /goes on where it was before/);
   proxy.plan = () => undefined;
-  referee.plan = () => '{"Items":[],"LastEvaluatedKey":{"base_uri":{"S":"x"}}}';
+  manifestStore.plan = () => '{"Items":[],"LastEvaluatedKey":{"base_uri":{"S":"x"}}}';
   await assert.rejects(tamber.databaseDropTable.call(database, 't'), /goes on where it was before/);
 
-  referee.plan = () => '{"Items":[{"version":{"N":"1.5"},"path":{"S":"x"}}]}';
+  manifestStore.plan = () => '{"Items":[{"version":{"N":"1.5"},"path":{"S":"x"}}]}';
   await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /returned 1\.5, error: invalid digit found in string/);
-  referee.plan = () => ({ status: 400, body: '{"__type":"x#ThrottlingException"}' });
+  manifestStore.plan = () => ({ status: 400, body: '{"__type":"x#ThrottlingException"}' });
   const began = Date.now();
   await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /400 ThrottlingException/);
   assert.ok(Date.now() - began < 5000);
-  referee.plan = () => undefined;
+  manifestStore.plan = () => undefined;
   assert.strictEqual(await tamber.tableCountRows.call(table), rows.length);
 });
 

@@ -188,15 +188,15 @@ async function startGoogle(t) {
 }
 
 // The bucket again, and a table of DynamoDB that decides between writers.
-async function startReferee(t) {
+async function startManifestStore(t) {
   const s3 = await startS3(t);
   const server = dynalite({ createTableMs: 0 });
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   t.after(() => server.close());
-  const referee = await Proxy.start(t, server.address().port);
+  const manifestStore = await Proxy.start(t, server.address().port);
   const name = `versions-${++tables}`;
   const attributes = [['base_uri', 'S', 'HASH'], ['version', 'N', 'RANGE']];
-  const made = await fetch(referee.url, {
+  const made = await fetch(manifestStore.url, {
     method: 'POST',
     headers: {
       'content-type': 'application/x-amz-json-1.0',
@@ -213,8 +213,8 @@ async function startReferee(t) {
   });
   if (!made.ok) throw new Error(`no table: ${made.status} ${await made.text()}`);
   await new Promise((resolve) => setTimeout(resolve, 50));
-  const options = [...s3.options, ['dynamodb_endpoint', referee.url]];
-  return { ...s3, referee, options, uri: `s3+ddb://bucket/some/place?ddbTableName=${name}` };
+  const options = [...s3.options, ['dynamodb_endpoint', manifestStore.url]];
+  return { ...s3, manifestStore, options, uri: `s3+ddb://bucket/some/place?ddbTableName=${name}` };
 }
 let tables = 0;  // a process checks a table of one name once
 
@@ -256,4 +256,4 @@ async function makeContainer(url, account, key) {
   if (!made.ok) throw new Error(`no container: ${made.status} ${await made.text()}`);
 }
 
-module.exports = { startAzure, startGoogle, startReferee, startS3, tls };
+module.exports = { startAzure, startGoogle, startManifestStore, startS3, tls };

@@ -224,9 +224,9 @@ std::string store(const std::vector<Symbol>& symbols, uint8_t terminator, size_t
 
 }  // namespace
 
-Result<PackedTexts> pack_texts(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
+Result<CompressedStrings> compress_strings(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
   if (bytes.size() > size_t(2) << 30) return fail(kNotSupported, "more than 2 GiB of text in a page");
-  PackedTexts packed;
+  CompressedStrings packed;
   SymbolIndex index;
   uint8_t terminator = 0;
   size_t prefixes = 0;

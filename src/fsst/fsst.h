@@ -35,13 +35,13 @@ class SymbolTable {
 };
 
 // Compressed strings. String i lies between offsets i and i + 1.
-struct PackedTexts {
+struct CompressedStrings {
   std::string table;  // the symbol table in its stored form
   Buffer bytes;
   std::vector<uint32_t> offsets;
 };
 // Trains a symbol table on a sample of the strings, and compresses them with it. The result may be twice as large as
 // the input; more than 2 GiB of input is an error.
-Result<PackedTexts> pack_texts(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes);
+Result<CompressedStrings> compress_strings(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes);
 
 }  // namespace tamber

@@ -40,7 +40,7 @@ const Sentences& sentences() {
 
 void BM_Pack(benchmark::State& state) {
   size_t size = 0;
-  for (auto _ : state) size = pack_texts(sentences().offsets, sentences().all())->bytes.size();
+  for (auto _ : state) size = compress_strings(sentences().offsets, sentences().all())->bytes.size();
   state.SetBytesProcessed(state.iterations() * sentences().bytes.size());
   state.counters["ratio"] = double(sentences().bytes.size()) / size;
 }
@@ -57,7 +57,7 @@ void BM_Copy(benchmark::State& state) {
 BENCHMARK(BM_Copy)->Unit(benchmark::kMillisecond);
 
 void BM_Unpack(benchmark::State& state) {
-  PackedTexts packed = pack_texts(sentences().offsets, sentences().all()).value();
+  CompressedStrings packed = compress_strings(sentences().offsets, sentences().all()).value();
   SymbolTable table =
       SymbolTable::parse({reinterpret_cast<const uint8_t*>(packed.table.data()), packed.table.size()}).value();
   MutableBuffer to;

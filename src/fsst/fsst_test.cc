@@ -15,7 +15,7 @@ struct Column {
     bytes += text;
     offsets.push_back(static_cast<uint32_t>(bytes.size()));
   }
-  PackedTexts pack() const { return pack_texts(offsets, bytes_of(bytes)).value(); }
+  CompressedStrings pack() const { return compress_strings(offsets, bytes_of(bytes)).value(); }
   static std::span<const uint8_t> bytes_of(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
   }
@@ -30,7 +30,7 @@ std::string unpack(const SymbolTable& table, std::span<const uint8_t> codes) {
 }
 
 // Decompresses all strings at once, and each alone.
-void expect_same(const Column& column, const PackedTexts& packed) {
+void expect_same(const Column& column, const CompressedStrings& packed) {
   SymbolTable table = SymbolTable::parse(Column::bytes_of(packed.table)).value();
   ASSERT_EQ(packed.offsets.size(), column.offsets.size());
   std::vector<uint32_t> ends = packed.offsets;
@@ -59,7 +59,7 @@ TEST(Fsst, EveryTextComesBackAlone) {
   longest += '\xFF';
   longest.resize(150'000);
   mails.add(longest);
-  PackedTexts packed = mails.pack();
+  CompressedStrings packed = mails.pack();
   expect_same(mails, packed);
   EXPECT_LT(packed.bytes.size(), mails.bytes.size() / 4);
   expect_same(noise, noise.pack());

@@ -56,7 +56,7 @@ bool fill_now(const FileScheduler& file, std::span<const Place> places) {
       const auto& [first, bytes] = reads[i];
       auto served = places.subspan(first, (i + 1 < reads.size() ? reads[i + 1].first : places.size()) - first);
       bool alone = served.size() == 1;
-      if (!file.read_into_now(bytes.begin, {alone ? served[0].to : block, bytes.size()})) complete = false;
+      if (!file.try_read_into(bytes.begin, {alone ? served[0].to : block, bytes.size()})) complete = false;
       if (alone) continue;
       for (const Place& place : served)
         std::memcpy(place.to, block + (place.bytes.begin - bytes.begin), place.bytes.size());
@@ -69,12 +69,12 @@ bool fill_now(const FileScheduler& file, std::span<const Place> places) {
   return read && complete;
 }
 
-std::optional<std::vector<Buffer>> read_now(const FileScheduler& file, std::span<const ByteRange> ranges) {
-  if (ranges.size() < 2 * kSharedOut) return file.read_now(ranges);
+std::optional<std::vector<Buffer>> try_read(const FileScheduler& file, std::span<const ByteRange> ranges) {
+  if (ranges.size() < 2 * kSharedOut) return file.try_read(ranges);
   std::vector<Buffer> all(ranges.size());
   std::atomic<bool> complete = true;
   auto read = parallel_for(ranges.size(), kSharedOut, [&](size_t begin, size_t end) -> Result<> {
-    auto some = complete ? file.read_now(ranges.subspan(begin, end - begin)) : std::nullopt;
+    auto some = complete ? file.try_read(ranges.subspan(begin, end - begin)) : std::nullopt;
     if (some)
       std::ranges::move(*some, all.begin() + static_cast<ptrdiff_t>(begin));
     else
@@ -106,7 +106,7 @@ std::optional<std::vector<Buffer>> PageBytes::get(std::span<const ByteRange> ran
   if (ranges.empty()) return std::vector<Buffer>();
   std::vector key(ranges.begin(), ranges.end());
   if (auto found = fetched_.find(key); found != fetched_.end()) return found->second;
-  if (auto cached = read_now(file_, ranges)) {
+  if (auto cached = try_read(file_, ranges)) {
     // Kept only if this round will have to be repeated.
     if (!missing_.empty()) fetched_.emplace(std::move(key), *cached);
     return cached;

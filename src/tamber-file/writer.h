@@ -14,12 +14,11 @@ struct FileWriterOptions {
   // Version 0.x instead: how many rows each of its batches has, none without any, the last number for all that follow.
   // When nothing is given, what one write() brings is a batch.
   std::vector<uint32_t> batch_rows = {};
-  // And the ids of the fields whose least and greatest value it records of each batch, with all that is in them: filters
-  // on these leave out batches. All when not given.
-  std::optional<std::vector<int32_t>> statistics_fields = {};
   // Version 2.x: for what all columns gather. When it is used up, the fullest get their pages earlier. Null:
   // writer_memory().
   std::shared_ptr<MemoryPool> memory = {};
+  // Version 0.x: ids of the fields that get page statistics (zone maps), with all their children. All when not given.
+  std::optional<std::vector<int32_t>> statistics_fields = {};
 };
 
 struct WrittenFile {

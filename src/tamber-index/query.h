@@ -27,18 +27,18 @@ struct VectorQuery {
   ArrayPtr vector;  // for score() on columns with lists of vectors: several, end to end
   uint64_t count = 10;
   DistanceRange range = {};
-  RowRange partitions = {0, 20};        // nprobes: which partitions to search, counted from the nearest
-  std::optional<uint64_t> effort = {};  // ef_search of HNSW: the number of candidates
+  RowRange partitions = {0, 20};           // nprobes: which partitions to search, counted from the nearest
+  std::optional<uint64_t> ef_search = {};  // ef_search of HNSW: the number of candidates
 };
 
 struct TextQuery {
   std::string words;
   uint64_t count = 10;
-  bool all = false;                    // AND instead of OR: each word must occur
-  std::optional<uint32_t> slop = {};   // phrase search: how many words may come between
-  std::optional<uint32_t> typos = {};  // fuzzy search: the largest edit distance (Levenshtein) of each word
-  uint32_t prefix = 0;                 // length in bytes of the prefix that must match exactly
-  uint64_t expansions = 50;            // fuzzy search: the most tokens that the words expand to, in total
+  bool all = false;                        // AND instead of OR: each word must occur
+  std::optional<uint32_t> slop = {};       // phrase search: how many words may come between
+  std::optional<uint32_t> max_edits = {};  // fuzzy search: the largest edit distance (Levenshtein) of each word
+  uint32_t prefix = 0;                     // length in bytes of the prefix that must match exactly
+  uint64_t expansions = 50;                // fuzzy search: the most tokens that the words expand to, in total
   float wand_factor = 1;  // WAND pruning: texts with scores below this factor times the k-th best may be skipped
   bool one_text = false;  // each row has one text: if the index has several, the last one is current
 };

@@ -12,7 +12,7 @@ namespace tamber {
 namespace {
 
 constexpr CloudStore kStores[] = {
-    {"s3", connect_s3}, {"s3+ddb", connect_s3_with_referee}, {"az", connect_azure}, {"gs", connect_google}};
+    {"s3", connect_s3}, {"s3+ddb", connect_s3_with_manifest_store}, {"az", connect_azure}, {"gs", connect_google}};
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c & ~0x20) : c; }

@@ -48,7 +48,7 @@ Result<std::string> bucket_of(const Url& place);
 Result<std::string> endpoint_of(std::string url, bool allow_http);
 
 Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options);
-Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOptions& options);
+Result<ObjectStorePtr> connect_s3_with_manifest_store(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& options);
 Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& options);
 

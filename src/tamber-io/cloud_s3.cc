@@ -97,9 +97,11 @@ Result<> read_encryption(const CloudSettings& settings, BucketOptions& bucket) {
   return {};
 }
 
-using RefereeOf = std::function<Result<std::shared_ptr<VersionReferee>>(const CloudOptions&, const Access&)>;
+using ManifestStoreOf =
+    std::function<Result<std::shared_ptr<ExternalManifestStore>>(const CloudOptions&, const Access&)>;
 
-Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, const RefereeOf& referee_of) {
+Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options,
+                               const ManifestStoreOf& manifest_store_of) {
   CloudSettings settings(options, "aws_");
   CloudOptions cloud = TRY(settings.connection());
   std::string name = TRY(bucket_of(place));
@@ -110,7 +112,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
   auto bucket_region = region;
   if (!region && !endpoint) bucket_region = TRY(region_of_bucket(name, cloud));
   Access access = find_access(settings, options, region, std::move(bucket_region));
-  auto referee = referee_of ? TRY(referee_of(cloud, access)) : nullptr;
+  auto manifest_store = manifest_store_of ? TRY(manifest_store_of(cloud, access)) : nullptr;
 
   BucketOptions bucket{.name = name};
   bool express = settings.get("s3_express") == "true" || name.ends_with(kExpress);
@@ -120,7 +122,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
     endpoint = TRY(endpoint_of(*endpoint, cloud.http.allow_http));
     bucket.url = virtual_host ? *endpoint : *endpoint + "/" + name;
     cloud.traits.equal_parts = endpoint->contains(kEqualParts);
-    cloud.traits.unproven_create_only = !referee;
+    cloud.traits.unreliable_conditional_put = !manifest_store;
   } else {
     // "name--zone--x-s3"
     auto zone = express ? name.substr(0, name.size() - std::min(kExpress.size(), name.size())) : "";
@@ -157,11 +159,11 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options, co
     return {};
   };
   return std::make_shared<const ObjectStore>(make_bucket_store(std::move(bucket), std::move(cloud)), options,
-                                             std::move(referee));
+                                             std::move(manifest_store));
 }
 
 // Parses "ddbTableName=…". Not decoded, since valid table names need no escapes.
-Result<std::string> name_of_referee(std::string_view query) {
+Result<std::string> name_of_manifest_store(std::string_view query) {
   std::vector<std::string_view> pairs;
   for (; !query.empty(); query.remove_prefix(std::min(query.find('&'), query.size() - 1) + 1))
     if (auto one = query.substr(0, query.find('&')); !one.empty()) pairs.push_back(one);
@@ -177,9 +179,10 @@ Result<std::string> name_of_referee(std::string_view query) {
 
 Result<ObjectStorePtr> connect_s3(const Url& place, const StoreOptions& options) { return connect(place, options, {}); }
 
-Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOptions& options) {
-  std::string table = TRY(name_of_referee(place.query));
-  auto referee_of = [&](const CloudOptions& cloud, const Access& access) -> Result<std::shared_ptr<VersionReferee>> {
+Result<ObjectStorePtr> connect_s3_with_manifest_store(const Url& place, const StoreOptions& options) {
+  std::string table = TRY(name_of_manifest_store(place.query));
+  auto manifest_store_of = [&](const CloudOptions& cloud,
+                               const Access& access) -> Result<std::shared_ptr<ExternalManifestStore>> {
     auto given = options.storage_options.find("dynamodb_endpoint");
     std::string endpoint = given != options.storage_options.end()
                                ? given->second
@@ -187,9 +190,9 @@ Result<ObjectStorePtr> connect_s3_with_referee(const Url& place, const StoreOpti
     if (endpoint.empty()) endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
     // The HTTP client allows plain HTTP only to this machine, unless the settings allow more.
     endpoint = TRY(endpoint_of(std::move(endpoint), true));
-    return open_dynamo_referee({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});
+    return open_dynamo_manifest_store({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});
   };
-  return connect(place, options, referee_of);
+  return connect(place, options, manifest_store_of);
 }
 
 }  // namespace tamber

@@ -37,9 +37,9 @@ std::optional<uint64_t> number_of(const std::optional<std::string>& text) {
   return number ? std::optional(*number) : std::nullopt;
 }
 
-class DynamoReferee final : public VersionReferee {
+class DynamoManifestStore final : public ExternalManifestStore {
  public:
-  explicit DynamoReferee(DynamoOptions options) : options_(std::move(options)), http_(options_.http) {}
+  explicit DynamoManifestStore(DynamoOptions options) : options_(std::move(options)), http_(options_.http) {}
 
   Result<std::optional<VersionEntry>> latest(const std::string& table) override {
     Json query = all_of(table);
@@ -211,19 +211,19 @@ class DynamoReferee final : public VersionReferee {
 
 }  // namespace
 
-Result<std::shared_ptr<VersionReferee>> open_dynamo_referee(DynamoOptions options) {
+Result<std::shared_ptr<ExternalManifestStore>> open_dynamo_manifest_store(DynamoOptions options) {
   static std::mutex mutex;
   static auto* checked = new std::set<std::string>;
   std::string table = options.endpoint + "/" + options.table;
-  auto referee = std::make_shared<DynamoReferee>(std::move(options));
+  auto manifest_store = std::make_shared<DynamoManifestStore>(std::move(options));
   {
     std::lock_guard lock(mutex);
-    if (checked->contains(table)) return referee;
+    if (checked->contains(table)) return manifest_store;
   }
-  TRY(referee->check_keys());
+  TRY(manifest_store->check_keys());
   std::lock_guard lock(mutex);
   checked->insert(std::move(table));
-  return referee;
+  return manifest_store;
 }
 
 }  // namespace tamber

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/store/aws.h"
-#include "tamber-io/referee.h"
+#include "tamber-io/external_manifest_store.h"
 
 namespace tamber {
 
@@ -16,6 +16,6 @@ struct DynamoOptions {
 };
 
 // Checks the key schema of the table, once per process.
-Result<std::shared_ptr<VersionReferee>> open_dynamo_referee(DynamoOptions options);
+Result<std::shared_ptr<ExternalManifestStore>> open_dynamo_manifest_store(DynamoOptions options);
 
 }  // namespace tamber

@@ -57,7 +57,7 @@ void reused_buffer_pread(benchmark::State& state) {
 void reused_buffer_scheduler(benchmark::State& state) {
   std::vector<uint8_t> into(static_cast<size_t>(state.range(0)));
   read_file(state, [&](Fixture& files, uint64_t at, uint64_t size) {
-    if (!files.file->read_into_now(at, {into.data(), size})) files.file->read_into(at, {into.data(), size}).value();
+    if (!files.file->try_read_into(at, {into.data(), size})) files.file->read_into(at, {into.data(), size}).value();
   });
 }
 void new_buffer_pread(benchmark::State& state) {

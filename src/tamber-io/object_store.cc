@@ -66,9 +66,9 @@ uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
 }
 
 ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options,
-                         std::shared_ptr<VersionReferee> referee)
+                         std::shared_ptr<ExternalManifestStore> manifest_store)
     : client_(options.wrap ? (*options.wrap)(std::move(client)) : std::move(client)),
-      referee_(referee ? std::move(referee) : options.referee),
+      manifest_store_(manifest_store ? std::move(manifest_store) : options.manifest_store),
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
       retry_timeout_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),

@@ -12,7 +12,7 @@
 #include "platform/runtime/work_queue.h"
 #include "platform/store/aws_credential.h"
 #include "platform/store/client.h"
-#include "tamber-io/referee.h"
+#include "tamber-io/external_manifest_store.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {
@@ -27,7 +27,7 @@ struct StoreOptions {
   // A custom store. Every location is a URL whose path names an object in it; scheme and host are ignored.
   std::shared_ptr<StoreClient> client = nullptr;
   // Decides between concurrent writers of a version if the store has no conditional puts.
-  std::shared_ptr<VersionReferee> referee = nullptr;
+  std::shared_ptr<ExternalManifestStore> manifest_store = nullptr;
   // Decorator for the client, to count or delay requests for example.
   std::shared_ptr<const std::function<std::shared_ptr<StoreClient>(std::shared_ptr<StoreClient>)>> wrap = nullptr;
   // Takes precedence over all other sources of credentials.
@@ -46,7 +46,7 @@ struct StoreOptions {
 class ObjectStore {
  public:
   explicit ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options = {},
-                       std::shared_ptr<VersionReferee> referee = nullptr);
+                       std::shared_ptr<ExternalManifestStore> manifest_store = nullptr);
 
   // The local file system. scratch() is the same without syncing, for files that need not survive.
   static std::shared_ptr<const ObjectStore> local();
@@ -57,7 +57,7 @@ class ObjectStore {
   // The client's traits, adjusted by the options and TAMBER_IO_THREADS.
   const StoreTraits& traits() const { return traits_; }
   // Decides between concurrent writers of a version; null if the store does that itself, by conditional puts.
-  VersionReferee* referee() const { return referee_.get(); }
+  ExternalManifestStore* manifest_store() const { return manifest_store_.get(); }
   // Queue that limits how many API calls read from this store at once. Each store has its own, so a stalled one does
   // not block others.
   WorkQueue& calls() const { return calls_; }
@@ -90,7 +90,7 @@ class ObjectStore {
 
  private:
   std::shared_ptr<StoreClient> client_;
-  std::shared_ptr<VersionReferee> referee_;
+  std::shared_ptr<ExternalManifestStore> manifest_store_;
   StoreTraits traits_;
   size_t download_retries_;             // for each interrupted read…
   std::chrono::seconds retry_timeout_;  // …until so much time has passed

@@ -37,7 +37,7 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   std::string place = local ? "file" : url->scheme;  // identifies the store
   StorePath path;
   const CloudStore* cloud = nullptr;
-  if (options.referee && place == "s3+ddb")
+  if (options.manifest_store && place == "s3+ddb")
     return fail(kInvalidInput, "`s3+ddb://` scheme and custom commit handler are mutually exclusive");
   if (options.client) {
     path = path_of_text(local ? location : url->path);

@@ -150,7 +150,7 @@ class ReadQueue {
     const auto& request = piece.request;
     complete(piece, catching([&]() -> Result<> {
                TRY(request.stop.check());
-               UnderStop under(request.stop);
+               CancellationScope under(request.stop);
                return request.reader->read_into(piece.offset, piece.into);
              }));
   }
@@ -240,7 +240,7 @@ Result<Buffer> FileScheduler::read(ByteRange range, uint64_t priority) const {
   return std::move(bytes).freeze();
 }
 
-std::optional<std::vector<Buffer>> FileScheduler::read_now(std::span<const ByteRange> ranges) const {
+std::optional<std::vector<Buffer>> FileScheduler::try_read(std::span<const ByteRange> ranges) const {
   auto request = prepare(ranges);
   if (!request) return std::nullopt;
   auto& memory = (*request)->memory;
@@ -262,7 +262,7 @@ Result<> FileScheduler::read_into(uint64_t offset, std::span<uint8_t> into, uint
   return finish(request, priority);
 }
 
-bool FileScheduler::read_into_now(uint64_t offset, std::span<uint8_t> into) const {
+bool FileScheduler::try_read_into(uint64_t offset, std::span<uint8_t> into) const {
   if (reader_->read_cached(offset, into) < into.size()) return false;
   queue_->count(1, reads_for(into.size()), into.size());
   return true;

@@ -38,12 +38,12 @@ class FileScheduler {
 
   // Non-blocking, for compute threads: the ranges if they are in memory or in the page cache; otherwise nullopt, also
   // for ranges outside the file.
-  std::optional<std::vector<Buffer>> read_now(std::span<const ByteRange> ranges) const;
+  std::optional<std::vector<Buffer>> try_read(std::span<const ByteRange> ranges) const;
 
   // Reads into memory that the caller reuses, for streaming through much data: blocks of 64 KiB to 1 MiB stay in the
   // CPU cache. The second form never blocks, and returns whether it got all the bytes.
   Result<> read_into(uint64_t offset, std::span<uint8_t> into, uint64_t priority = 0) const;
-  bool read_into_now(uint64_t offset, std::span<uint8_t> into) const;
+  bool try_read_into(uint64_t offset, std::span<uint8_t> into) const;
 
  private:
   friend class ScanScheduler;

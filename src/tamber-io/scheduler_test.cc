@@ -208,7 +208,7 @@ TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
             }
           }
           std::span<uint8_t> into(reused.data(), ranges[0].size());
-          if (!file.read_into_now(ranges[0].begin, into)) {
+          if (!file.try_read_into(ranges[0].begin, into)) {
             ASSERT_TRUE(file.read_into(ranges[0].begin, into));
           }
           ASSERT_EQ(std::string_view(reinterpret_cast<char*>(into.data()), into.size()),
@@ -219,8 +219,8 @@ TEST(Scheduler, ReadsLocalFilesFromAllThreads) {
   close(fd);
   std::vector<ByteRange> warm{{7, 1000}}, outside{{7, 1'500'001}};
   ASSERT_TRUE(file.read(warm));
-  EXPECT_EQ(file.read_now(warm)->front().text(), std::string_view(bytes).substr(7, 993));
-  EXPECT_FALSE(file.read_now(outside));
+  EXPECT_EQ(file.try_read(warm)->front().text(), std::string_view(bytes).substr(7, 993));
+  EXPECT_FALSE(file.try_read(outside));
 }
 
 }  // namespace

@@ -114,7 +114,7 @@ PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, 
   return std::make_shared<const DistanceNode>(std::move(input), vectors, std::move(query), count, range);
 }
 
-PlanNodePtr nearest_first(PlanNodePtr input, uint64_t count) {
+PlanNodePtr top_k_by_distance(PlanNodePtr input, uint64_t count) {
   size_t distance = input->schema()->fields.size() - 1;
   return sort_plan(std::move(input), {{.column = distance, .nulls_first = false}}, count);
 }

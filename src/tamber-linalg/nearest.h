@@ -18,6 +18,6 @@ PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, 
                           DistanceRange range = {});
 
 // Top-k: sorts by the last column, the distance, and keeps the first `count` rows. Ties keep the order of the input.
-PlanNodePtr nearest_first(PlanNodePtr input, uint64_t count);
+PlanNodePtr top_k_by_distance(PlanNodePtr input, uint64_t count);
 
 }  // namespace tamber

@@ -58,7 +58,7 @@ Result<VectorType> vector_type(const TypePtr& column) {
 
 bool has_holes(const Array& items) { return items.null_count() > 0 || any_nan(items, 0, items.length); }
 
-size_t count_vectors_with_holes(const Array& column) {
+size_t count_vectors_with_null_or_nan(const Array& column) {
   if (!vector_dimension(*column.type)) return 0;
   const Array& vectors = column.type->id == TypeId::List ? *column.children[0] : column;
   const Array& items = *vectors.children[0];

@@ -25,6 +25,6 @@ std::optional<size_t> vector_dimension(const DataType& column);
 // Whether the items of vectors include a null or NaN: such a vector has no distance to others.
 bool has_holes(const Array& items);
 // The number of vectors with a null or NaN in a column of vectors or lists of vectors.
-size_t count_vectors_with_holes(const Array& column);
+size_t count_vectors_with_null_or_nan(const Array& column);
 
 }  // namespace tamber

@@ -25,7 +25,7 @@ ArrayPtr coerce_date(const ArrayPtr& value, const TypePtr& type) {
 
 ArrayPtr coerce_time(const ArrayPtr& value, const TypePtr& type) {
   if (value->is_null(0)) return nullptr;
-  int64_t from = per_second(value->type->unit), to = per_second(type->unit);
+  int64_t from = ticks_per_second(value->type->unit), to = ticks_per_second(type->unit);
   int64_t time = value->type->id == TypeId::Time32 ? value->as<int32_t>()[0] : value->as<int64_t>()[0];
   // A time of day always fits; other values wrap around.
   time = to >= from ? static_cast<int64_t>(static_cast<uint64_t>(time) * static_cast<uint64_t>(to / from))
@@ -36,7 +36,8 @@ ArrayPtr coerce_time(const ArrayPtr& value, const TypePtr& type) {
 ArrayPtr coerce_timestamp(const ArrayPtr& value, const TypePtr& type) {
   if (value->type->unit == type->unit) return value;
   if (value->is_null(0)) return nullptr;
-  int64_t from = per_second(value->type->unit), to = per_second(type->unit), moment = value->as<int64_t>()[0];
+  int64_t from = ticks_per_second(value->type->unit), to = ticks_per_second(type->unit),
+          moment = value->as<int64_t>()[0];
   if (to < from) return one(type, moment / (from / to));
   return __builtin_mul_overflow(moment, to / from, &moment) ? nullptr : one(type, moment);
 }

@@ -33,7 +33,7 @@ struct DataFile {
   FileSize size = {};
 
   // Version 0.x: the fields that the file was written with.
-  const std::vector<int32_t>& first_fields() const { return column_indices.empty() ? fields : column_indices; }
+  const std::vector<int32_t>& original_fields() const { return column_indices.empty() ? fields : column_indices; }
   bool operator==(const DataFile&) const = default;
 };
 

@@ -157,7 +157,7 @@ RoaringBitmap written_fragments(const PendingCompactions& pending) {
   return fragments;
 }
 
-void follow_pending(const ObjectStore& store, const StorePath& base, std::vector<IndexMetadata>& indices) {
+void remap_fragment_bitmaps(const ObjectStore& store, const StorePath& base, std::vector<IndexMetadata>& indices) {
   auto record = std::ranges::find(indices, kFragmentReuseIndex, &IndexMetadata::name);
   if (record == indices.end()) return;
   auto pending = read_pending(store, base, *record);
@@ -170,8 +170,8 @@ void follow_pending(const ObjectStore& store, const StorePath& base, std::vector
       index.fragment_bitmap = fragments_now(*std::move(index.fragment_bitmap), *pending);
 }
 
-PendingCompactions join_pending(const PendingCompactions& before, const PendingCompactions& ours,
-                                const PendingCompactions& theirs) {
+PendingCompactions merge_pending(const PendingCompactions& before, const PendingCompactions& ours,
+                                 const PendingCompactions& theirs) {
   auto texts = [](const PendingCompactions& pending) {
     std::set<std::string> texts;
     for (auto& version : pending.versions()) texts.insert(version.SerializeAsString());

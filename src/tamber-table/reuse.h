@@ -28,10 +28,10 @@ Result<std::vector<Compaction>> compactions(const PendingCompactions& pending);
 
 // Remaps the fragment bitmaps of all indexes to the fragments that hold their rows now. A new fragment that also has
 // rows from fragments outside the index is left out. If the log can't be read, this logs a warning and changes nothing.
-void follow_pending(const ObjectStore& store, const StorePath& base, std::vector<IndexMetadata>& indices);
+void remap_fragment_bitmaps(const ObjectStore& store, const StorePath& base, std::vector<IndexMetadata>& indices);
 
 // Three-way merge of the log: `ours` and `theirs` are the versions of two writers who both started from `before`.
-PendingCompactions join_pending(const PendingCompactions& before, const PendingCompactions& ours,
-                                const PendingCompactions& theirs);
+PendingCompactions merge_pending(const PendingCompactions& before, const PendingCompactions& ours,
+                                 const PendingCompactions& theirs);
 
 }  // namespace tamber

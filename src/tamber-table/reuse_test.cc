@@ -36,7 +36,7 @@ TEST(FragmentReuse, TellsWhereRowsWent) {
   std::vector<IndexMetadata> indices = {index_on(0, RoaringBitmap{1, 2, 3}), index_on(0, RoaringBitmap{1, 3}),
                                         index_on(0, RoaringBitmap{3}), index_on(0, std::nullopt),
                                         write_pending(*store, base, one_compaction(), {10}, 4, nullptr).value()};
-  follow_pending(*store, base, indices);
+  remap_fragment_bitmaps(*store, base, indices);
   EXPECT_EQ(indices[0].fragment_bitmap, (RoaringBitmap{3, 10}));
   EXPECT_EQ(indices[1].fragment_bitmap, RoaringBitmap{3});  // the index never covered fragment 2
   EXPECT_EQ(indices[2].fragment_bitmap, RoaringBitmap{3});
@@ -84,7 +84,7 @@ TEST(FragmentReuse, KeepsWhatTwoWritersRecorded) {
       {{}, {4}, {5}, {5, 4}},
   };
   for (auto& [before, ours, theirs, joined] : cases)
-    EXPECT_EQ(join_pending(versions(before), versions(ours), versions(theirs)).SerializeAsString(),
+    EXPECT_EQ(merge_pending(versions(before), versions(ours), versions(theirs)).SerializeAsString(),
               versions(joined).SerializeAsString());
 }
 

@@ -42,7 +42,7 @@ Bitmap live_rows(const DeletionVector& deletions, const Offsets& offsets, size_t
 
 }  // namespace
 
-Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns) {
+Result<RecordBatch> drop_deleted_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns) {
   bool has_deletions = columns.deletions && !columns.deletions->empty();
   if (!columns.with_row_id && !columns.with_row_address && !has_deletions) return batch;
 

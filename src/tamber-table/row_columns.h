@@ -20,6 +20,6 @@ struct RowColumns {
 };
 
 // `rows`: the offsets in the fragment of the batch's rows.
-Result<RecordBatch> finish_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns);
+Result<RecordBatch> drop_deleted_rows(const RecordBatch& batch, const RowSelection& rows, const RowColumns& columns);
 
 }  // namespace tamber

@@ -42,14 +42,14 @@ TEST(RowColumns, SayWhichRowsAreLeft) {
        R"([{"x":0,"_rowid":0},{"x":1,"_rowid":1},{"x":2,"_rowid":2},{"x":3,"_rowid":3}])"},
   };
   for (const auto& [rows, columns, expected] : cases) {
-    auto result = finish_rows(batch, rows, columns);
+    auto result = drop_deleted_rows(batch, rows, columns);
     ASSERT_TRUE(result) << result.error().display();
     EXPECT_EQ(to_json(*result), expected);
   }
   // A read of no columns still counts its rows.
   RecordBatch empty{schema({}), 4, {}};
-  EXPECT_EQ(finish_rows(empty, run, {.deletions = deleted})->num_rows, 2u);
-  EXPECT_FALSE(finish_rows(batch, RowSelection::offsets(std::vector<uint32_t>{1}), {.deletions = deleted}));
+  EXPECT_EQ(drop_deleted_rows(empty, run, {.deletions = deleted})->num_rows, 2u);
+  EXPECT_FALSE(drop_deleted_rows(batch, RowSelection::offsets(std::vector<uint32_t>{1}), {.deletions = deleted}));
 }
 
 }  // namespace

@@ -28,7 +28,8 @@ ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
   return {name.version, info.path, info.size, name.scheme, info.etag};
 }
 
-// "….manifest-" and a random name: a manifest that is not yet published, or of which only the referee knows that it is.
+// "….manifest-" and a random name: a manifest that is not yet published, or of which only the manifest store knows that
+// it is.
 StorePath staged_path(const StorePath& path) {
   return path.parent().child(std::string(path.name()) + "-" + make_uuid_text());
 }
@@ -51,7 +52,7 @@ std::shared_ptr<TableLock> lock_of(const StoreClient& store, const StorePath& ta
 }
 
 // The versions of a table in memory, held by one of many.
-class SharedInMemory final : public HeldDirectory {
+class SharedInMemory final : public DirectoryHandle {
  public:
   SharedInMemory(ObjectStorePtr store, const StorePath& base)
       : store_(std::move(store)), folder_(versions_folder(base)), lock_(lock_of(store_->client(), base)) {
@@ -115,8 +116,8 @@ Result<ManifestLocation> Versions::look_up(ManifestName name) const {
 }
 
 Result<ManifestLocation> Versions::latest() const {
-  if (auto* referee = store_->referee())
-    if (auto entry = TRY(referee->latest(base_.text()))) return settle(*std::move(entry));
+  if (auto* manifest_store = store_->manifest_store())
+    if (auto entry = TRY(manifest_store->latest(base_.text()))) return settle(*std::move(entry));
   return latest_in_store();
 }
 
@@ -169,13 +170,13 @@ Result<ManifestLocation> Versions::latest_in_store() const {
 }
 
 Result<bool> Versions::exist() const {
-  if (auto* referee = store_->referee())
-    while (auto entry = TRY(referee->latest(base_.text()))) {
+  if (auto* manifest_store = store_->manifest_store())
+    while (auto entry = TRY(manifest_store->latest(base_.text()))) {
       auto location = settle(*entry);
       if (!location && !is_not_found(location.error())) return std::unexpected(std::move(location).error());
       if (location && TRY(store_->exists(location->path))) return true;
       log_debug(kTarget, "version {} of {} has no manifest any more and is forgotten", entry->version, base_.text());
-      TRY(referee->remove(base_.text(), *entry));
+      TRY(manifest_store->remove(base_.text(), *entry));
     }
   auto latest = latest_in_store();
   if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
@@ -183,12 +184,12 @@ Result<bool> Versions::exist() const {
 }
 
 Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) const {
-  auto* referee = store_->referee();
-  if (!referee) return find_in_store(version, scheme);
-  if (auto entry = TRY(referee->find(base_.text(), version))) return settle(*std::move(entry));
-  // Made by somebody who asked no referee. From now on it is known there too.
+  auto* manifest_store = store_->manifest_store();
+  if (!manifest_store) return find_in_store(version, scheme);
+  if (auto entry = TRY(manifest_store->find(base_.text(), version))) return settle(*std::move(entry));
+  // Made by somebody who asked no manifest store. From now on it is known there too.
   auto found = TRY(find_in_store(version, scheme));
-  auto told = referee->insert(base_.text(), {version, found.path, found.size, found.etag});
+  auto told = manifest_store->insert(base_.text(), {version, found.path, found.size, found.etag});
   if (!told)
     log_warning(kTarget, "could not update external manifest store during load, with error: {}",
                 told.error().display());
@@ -209,7 +210,7 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   auto changed = last_change();
   std::vector<ManifestLocation> versions;
   // A version that was claimed but has no final name yet is in no listing.
-  if (store_->referee())
+  if (store_->manifest_store())
     if (auto newest = latest(); !newest && !is_not_found(newest.error()))
       return std::unexpected(std::move(newest).error());
   if (store_->traits().lists_in_order) {
@@ -235,9 +236,9 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   return versions;
 }
 
-Result<std::shared_ptr<HeldDirectory>> Versions::hold(WhenStalled stalled) const {
+Result<std::shared_ptr<DirectoryHandle>> Versions::hold(WhenStalled stalled) const {
   struct Held {
-    std::unique_ptr<HeldDirectory> folder;
+    std::unique_ptr<DirectoryHandle> folder;
     std::optional<FolderLock> lock;
   };
   StorePath path = versions_folder(base_);
@@ -249,7 +250,7 @@ Result<std::shared_ptr<HeldDirectory>> Versions::hold(WhenStalled stalled) const
     return std::unexpected(std::move(lock).error());
   auto held = std::make_shared<Held>(std::move(folder));
   if (lock) held->lock = *std::move(lock);
-  return std::shared_ptr<HeldDirectory>(held, held->folder.get());
+  return std::shared_ptr<DirectoryHandle>(held, held->folder.get());
 }
 
 Result<std::optional<ExclusiveVersions>> Versions::hold_alone(std::chrono::milliseconds patience) const {
@@ -261,16 +262,16 @@ Result<std::optional<ExclusiveVersions>> Versions::hold_alone(std::chrono::milli
   return ExclusiveVersions(*std::move(lock));
 }
 
-Result<std::shared_ptr<HeldDirectory>> Versions::begin() const {
+Result<std::shared_ptr<DirectoryHandle>> Versions::begin() const {
   TRY(store_->client().make_directory(versions_folder(base_)));
   return TRY(store_->client().hold(versions_folder(base_), true));
 }
 
 Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                          NamingScheme scheme, HeldDirectory* folder) const {
+                                                          NamingScheme scheme, DirectoryHandle* folder) const {
   Buffer bytes = TRY(encode_manifest(manifest, indices));
   StorePath path = manifest_path(base_, manifest.version, scheme);
-  if (store_->referee()) return claim(manifest, bytes, path, scheme);
+  if (store_->manifest_store()) return claim(manifest, bytes, path, scheme);
   // Who met the table under other names may have been faster.
   if (!store_->traits().remote && !is_detached(manifest.version) &&
       TRY(store_->exists(manifest_path(base_, manifest.version, other(scheme)))))
@@ -282,17 +283,17 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
   return std::unexpected(std::move(etag).error());
 }
 
-// With a referee, a version exists from the moment that he has an entry for it. All that follows can be done by
+// With a manifest store, a version exists from the moment that he has an entry for it. All that follows can be done by
 // anybody.
 Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest, const Buffer& bytes,
                                                         const StorePath& path, NamingScheme scheme) const {
-  VersionReferee& referee = *store_->referee();
+  ExternalManifestStore& manifest_store = *store_->manifest_store();
   VersionEntry entry{manifest.version, staged_path(path), bytes.size(), {}};
   entry.etag = TRY(store_->client().put(entry.path, bytes));
-  auto claimed = referee.insert(base_.text(), entry);
+  auto claimed = manifest_store.insert(base_.text(), entry);
   if (!claimed || !*claimed) {
     // The answer may have been lost, or be that to our own repeated question.
-    auto answer = referee.find(base_.text(), entry.version);
+    auto answer = manifest_store.find(base_.text(), entry.version);
     if (!answer) return unknown_outcome(entry.version, answer.error());
     auto found = *std::move(answer);
     if (!found && !claimed && is_lost_answer(claimed.error()))  // it may still arrive: the file stays
@@ -307,7 +308,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   if (settled) return *std::move(settled);
   if (is_not_found(settled.error())) {
     // Who dropped the table has removed the manifest. With the entry alone, nobody could use its name again.
-    TRY(referee.remove(base_.text(), entry));
+    TRY(manifest_store.remove(base_.text(), entry));
     return std::unexpected(std::move(settled).error());
   }
   log_warning(kTarget, "version {} of {} is published, but its manifest has no final name yet: {}", entry.version,
@@ -318,7 +319,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
 // Gives the manifest of an entry its final name, unless it has that. Several may do it at the same time. kNotFound when
 // there is no such file.
 Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
-  // Whoever may write to the referee's table must not have other objects renamed or read.
+  // Whoever may write to the manifest store's table must not have other objects renamed or read.
   NamingScheme scheme = NamingScheme::V2;
   auto is_named = [&](NamingScheme one) {
     scheme = one;
@@ -340,8 +341,8 @@ Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
   entry.size = info.size;
   entry.etag = info.etag;
   if (!copied) return location();  // somebody else was faster
-  auto replaced = store_->referee()->replace(base_.text(), entry);
-  if (!replaced && !TRY(store_->referee()->find(base_.text(), entry.version))) {
+  auto replaced = store_->manifest_store()->replace(base_.text(), entry);
+  if (!replaced && !TRY(store_->manifest_store()->find(base_.text(), entry.version))) {
     // Who drops the table has taken the entry away, but may have missed the copy.
     TRY(withdraw(location()));
     return fail(kNotFound, entry.path.text());
@@ -354,10 +355,10 @@ Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
 
 Result<> Versions::withdraw(const ManifestLocation& version) const {
   auto is_other = [&](const std::string& etag) { return !version.etag.empty() && etag != version.etag; };
-  if (auto* referee = store_->referee())
-    if (auto entry = TRY(referee->find(base_.text(), version.version))) {
+  if (auto* manifest_store = store_->manifest_store())
+    if (auto entry = TRY(manifest_store->find(base_.text(), version.version))) {
       if (is_other(entry->etag)) return {};
-      TRY(referee->remove(base_.text(), *entry));
+      TRY(manifest_store->remove(base_.text(), *entry));
     }
   // Who drops the table may be quicker, and a new one have this version too.
   auto there = store_->client().head(version.path);
@@ -367,8 +368,8 @@ Result<> Versions::withdraw(const ManifestLocation& version) const {
 }
 
 Result<> Versions::drop() const {
-  auto* referee = store_->referee();
-  if (referee) TRY(referee->remove_all(base_.text()));
+  auto* manifest_store = store_->manifest_store();
+  if (manifest_store) TRY(manifest_store->remove_all(base_.text()));
   if (!store_->traits().remote) {
     // Tables on disk are out of the reach of writers as soon as they are moved.
     std::optional<ExclusiveVersions> alone;

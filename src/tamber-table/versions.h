@@ -1,5 +1,5 @@
 // The folder _versions: a version exists exactly when its manifest is there under its final name, or when the store's
-// referee says so.
+// manifest store says so.
 //
 // Whatever else lies there, files on their way and detached versions included, is passed over.
 #pragma once
@@ -71,17 +71,17 @@ class ExclusiveVersions {
   std::unique_lock<std::shared_mutex> table_;
 };
 
-// The versions of one table: finds them, lists them, publishes the next. Where the store has a referee, that one says
-// what exists, and whoever meets a version that is not quite published finishes it. A value, cheap to copy; any thread
-// may use it.
+// The versions of one table: finds them, lists them, publishes the next. Where the store has a manifest store, that one
+// says what exists, and whoever meets a version that is not quite published finishes it. A value, cheap to copy; any
+// thread may use it.
 class Versions {
  public:
   Versions(ObjectStorePtr store, StorePath base) : store_(std::move(store)), base_(std::move(base)) {}
 
   // kNotFound without any version.
   Result<ManifestLocation> latest() const;
-  // Whether there is a table. Asks closer than latest(), which trusts the referee: what that one still has of a table
-  // that was dropped counts for nothing, and is removed.
+  // Whether there is a table. Asks closer than latest(), which trusts the manifest store: what that one still has of a
+  // table that was dropped counts for nothing, and is removed.
   Result<bool> exist() const;
   // kNotFound when it is not there. Who knows how the table names its manifests saves a request.
   Result<ManifestLocation> find(uint64_t version, NamingScheme scheme = NamingScheme::V2) const;
@@ -101,18 +101,18 @@ class Versions {
   // versions while holding it, and then publishes into it, can't hit another table that took this one's place
   // meanwhile, nor a number whose version was cleaned up. Don't hold it twice at a time, nor for long, nor let another
   // thread drop the pointer.
-  Result<std::shared_ptr<HeldDirectory>> hold(WhenStalled stalled = WhenStalled::GoOn) const;
+  Result<std::shared_ptr<DirectoryHandle>> hold(WhenStalled stalled = WhenStalled::GoOn) const;
   // The same for who takes versions away: there is nobody else who holds it. Nothing where that can't be had; kTimedOut
   // when others don't let go for so long, during which nobody else can begin to hold it.
   Result<std::optional<ExclusiveVersions>> hold_alone(std::chrono::milliseconds patience) const;
   // The same for a table that is to be made, before its first file is written. If nothing comes of it, the folder goes.
-  Result<std::shared_ptr<HeldDirectory>> begin() const;
+  Result<std::shared_ptr<DirectoryHandle>> begin() const;
 
   // Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
   // version exists already, which may be this very one, if an answer was lost. After kUnknownOutcome it may exist,
   // after any other error it does not.
   Result<std::optional<ManifestLocation>> publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
-                                                  NamingScheme scheme, HeldDirectory* folder = nullptr) const;
+                                                  NamingScheme scheme, DirectoryHandle* folder = nullptr) const;
 
   // Takes back what was just published. Leaves what has taken its place.
   Result<> withdraw(const ManifestLocation& version) const;

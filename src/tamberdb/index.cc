@@ -115,13 +115,13 @@ struct Builder {
     return vector({.distance = index.distance_type,
                    .partitions = partitions,
                    .sub_vectors = index.num_sub_vectors ? *index.num_sub_vectors : sub_vectors(dimension),
-                   .word_iterations = index.max_iterations});
+                   .codebook_iterations = index.max_iterations});
   }
   template <class Index>
   Result<VectorParams> graph(const Index& index, size_t dimension) {
     uint32_t partitions = index.num_partitions ? *index.num_partitions : TRY(partitions_of_graphs(dimension));
     return VectorParams{.distance = index.distance_type,
-                        .graph = GraphParams{.m = index.m, .effort = index.ef_construction},
+                        .graph = GraphParams{.m = index.m, .ef_construction = index.ef_construction},
                         .partitions = partitions,
                         .iterations = index.max_iterations,
                         .sample_rate = index.sample_rate};

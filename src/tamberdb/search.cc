@@ -50,7 +50,7 @@ Result<NearestQuery> nearest_query(const VectorType& type, const SearchRequest& 
                       .partitions = request.minimum_nprobes,
                       .most_partitions = request.maximum_nprobes,
                       .refine = request.refine_factor,
-                      .effort = request.ef,
+                      .ef_search = request.ef,
                       .only_indexed = request.fast_search};
 }
 
@@ -67,7 +67,7 @@ class SearchEach final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return searches_; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    return run_ahead(schema_, std::make_unique<Tasks>(schema_, searches_, context));
+    return run_parallel(schema_, std::make_unique<Tasks>(schema_, searches_, context));
   }
 
  private:
@@ -110,7 +110,7 @@ class TimeLimit {
     if (!limit_) return work();
     if (!stop_) stop_ = Stop::within(*limit_);
     if (is_over()) return fail(kTimeIsUp, text());
-    UnderStop under({Stop::current().asked, std::min(Stop::current().deadline, stop_->deadline)});
+    CancellationScope under({Stop::current().asked, std::min(Stop::current().deadline, stop_->deadline)});
     auto result = work();
     if (!result && is_over()) return fail(kTimeIsUp, text());
     return result;

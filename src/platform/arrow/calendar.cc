@@ -98,7 +98,7 @@ int64_t days_from_civil(int64_t year, int month, int day) {
   return era * 146'097 + year_of_era * 365 + year_of_era / 4 - year_of_era / 100 + day_of_year - 719'468;
 }
 
-int64_t per_second(TimeUnit unit) {
+int64_t ticks_per_second(TimeUnit unit) {
   constexpr int64_t units[] = {1, 1'000, 1'000'000, 1'000'000'000};
   return units[static_cast<size_t>(unit)];
 }
@@ -110,7 +110,7 @@ int64_t ticks_per_day(const DataType& type) {
     case TypeId::Timestamp:
     case TypeId::Duration:
     case TypeId::Time32:
-    case TypeId::Time64: return kSecondsPerDay * per_second(type.unit);
+    case TypeId::Time64: return kSecondsPerDay * ticks_per_second(type.unit);
     default: return 0;
   }
 }
@@ -122,8 +122,8 @@ std::string date_text(int64_t days) {
 }
 
 std::string time_text(int64_t time, TimeUnit unit) {
-  int64_t seconds = floor_divide(time, per_second(unit));
-  int64_t nanoseconds = floor_remainder(time, per_second(unit)) * (1'000'000'000 / per_second(unit));
+  int64_t seconds = floor_divide(time, ticks_per_second(unit));
+  int64_t nanoseconds = floor_remainder(time, ticks_per_second(unit)) * (1'000'000'000 / ticks_per_second(unit));
   auto text = fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60);
   if (nanoseconds % 1'000) return text + fmt::format(".{:09}", nanoseconds);
   if (nanoseconds % 1'000'000) return text + fmt::format(".{:06}", nanoseconds / 1'000);
@@ -132,7 +132,7 @@ std::string time_text(int64_t time, TimeUnit unit) {
 }
 
 std::string timestamp_text(int64_t value, TimeUnit unit, bool utc) {
-  int64_t day = kSecondsPerDay * per_second(unit);
+  int64_t day = kSecondsPerDay * ticks_per_second(unit);
   return date_text(floor_divide(value, day)) + "T" + time_text(floor_remainder(value, day), unit) + (utc ? "Z" : "");
 }
 
@@ -146,7 +146,7 @@ std::optional<int64_t> parse_time(std::string_view text, TimeUnit unit) {
   Reader in{trimmed(text)};
   auto time = read_time(in);
   if (!time || !in.left.empty()) return std::nullopt;
-  return *time / (1'000'000'000 / per_second(unit));
+  return *time / (1'000'000'000 / ticks_per_second(unit));
 }
 
 std::optional<int64_t> parse_timestamp(std::string_view text, TimeUnit unit) {
@@ -171,8 +171,8 @@ std::optional<int64_t> parse_timestamp(std::string_view text, TimeUnit unit) {
     if (!in.left.empty()) return std::nullopt;
   }
   int64_t value = 0;
-  if (__builtin_mul_overflow(*days * kSecondsPerDay - offset, per_second(unit), &value) ||
-      __builtin_add_overflow(value, time / (1'000'000'000 / per_second(unit)), &value))
+  if (__builtin_mul_overflow(*days * kSecondsPerDay - offset, ticks_per_second(unit), &value) ||
+      __builtin_add_overflow(value, time / (1'000'000'000 / ticks_per_second(unit)), &value))
     return std::nullopt;
   return value;
 }

@@ -21,7 +21,7 @@ CivilDate civil_from_days(int64_t days);
 int64_t days_from_civil(int64_t year, int month, int day);
 
 // Ticks per second of a unit: 1, 1000, …
-int64_t per_second(TimeUnit unit);
+int64_t ticks_per_second(TimeUnit unit);
 
 // Ticks per day of a date, time, timestamp or duration type; 0 for other types.
 int64_t ticks_per_day(const DataType& type);

@@ -42,12 +42,12 @@ Result<ArrayPtr> concat(std::span<const ArrayPtr> arrays);
 Result<RecordBatch> concat(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches);
 
 // Gathers rows of several arrays of one type, in the order of `rows`.
-struct RowOf {
+struct RowRef {
   uint32_t array;
   uint32_t row;
 };
-Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const RowOf> rows);
-Result<RecordBatch> interleave(std::span<const RecordBatch> batches, std::span<const RowOf> rows);
+Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const RowRef> rows);
+Result<RecordBatch> interleave(std::span<const RecordBatch> batches, std::span<const RowRef> rows);
 
 // -- Casts ---------------------------------------------------------------------------------------------------------
 

@@ -361,7 +361,7 @@ Result<RecordBatch> concat(const ArrowSchemaPtr& schema, std::span<const RecordB
   return result;
 }
 
-Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const RowOf> rows) {
+Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const RowRef> rows) {
   if (arrays.empty()) return fail(kInvalidArgument, "interleave requires input of at least one array");
   for (const auto& array : arrays)
     if (*array->type != *arrays[0]->type) return differing_types(*arrays[0]->type, *array->type);
@@ -376,7 +376,7 @@ Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const Ro
   return std::move(out).finish();
 }
 
-Result<RecordBatch> interleave(std::span<const RecordBatch> batches, std::span<const RowOf> rows) {
+Result<RecordBatch> interleave(std::span<const RecordBatch> batches, std::span<const RowRef> rows) {
   if (batches.empty()) return fail(kInvalidArgument, "Cannot interleave zero RecordBatches");
   RecordBatch result{batches[0].schema, rows.size(), {}};
   for (size_t i = 0; i < batches[0].columns.size(); ++i) {

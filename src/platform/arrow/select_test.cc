@@ -61,7 +61,7 @@ TEST(Select, AllWaysOfChoosingRowsAgreeForEveryType) {
       for (unsigned odds : {1, 2, 20}) {
         BitmapBuilder mask;
         std::vector<uint32_t> chosen;
-        std::vector<RowOf> picked;
+        std::vector<RowRef> picked;
         std::vector<ArrayPtr> single = {column->slice(0, 0)};
         for (uint32_t i = 0; i < rows; ++i) {
           bool keep = random() % odds == 0;
@@ -128,7 +128,7 @@ TEST(Select, DictionariesMayTakeTurns) {
         make_dictionary(dictionary(int16(), utf8()), 200, Buffer::adopt(std::move(keys)), make_text(entries)));
     plain.push_back(cast(columns.back(), utf8()).value());
   }
-  std::vector<RowOf> rows;
+  std::vector<RowRef> rows;
   for (uint32_t i = 0; i < 200; ++i) rows.push_back({i % 3, i});
   for (uint32_t i = 0; i < 200; ++i) rows.push_back({2, i});
   rows.push_back({1, 0});

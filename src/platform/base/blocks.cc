@@ -52,7 +52,7 @@ void free_block(void* block, size_t size) {
 // The block that a thread released last stays with it. To get it back at once, with its bytes still in this core's
 // cache, saves a quarter of the time that it takes to read through much data.
 struct OwnBlock {
-  static constexpr size_t kMostBytes = 2 << 20;
+  static constexpr size_t kMaxBytes = 2 << 20;
   void* block = nullptr;
   size_t size = 0;
   bool ended = false;  // the thread: nobody would free what it kept now
@@ -211,7 +211,7 @@ void* get_block(size_t size) {
 
 void put_block(void* block, size_t size) noexcept {
   if (kRecycle && size >= kSmallest) {
-    if (size <= OwnBlock::kMostBytes && !own.ended && freed_at_end()) {
+    if (size <= OwnBlock::kMaxBytes && !own.ended && freed_at_end()) {
       std::swap(own.block, block);
       std::swap(own.size, size);
       if (!block) return;

@@ -3,7 +3,7 @@
 namespace tamber::platform {
 
 bool is_too_deep_json(std::string_view text) {
-  constexpr int kMostLevels = 100;
+  constexpr int kMaxLevels = 100;
   int level = 0;
   bool in_string = false;
   for (size_t i = 0; i < text.size(); ++i) {
@@ -13,7 +13,7 @@ bool is_too_deep_json(std::string_view text) {
     } else if (in_string) {
       if (c == '\\') ++i;
     } else if (c == '[' || c == '{') {
-      if (++level > kMostLevels) return true;
+      if (++level > kMaxLevels) return true;
     } else if (c == ']' || c == '}') {
       --level;
     }

@@ -23,7 +23,7 @@ inline constexpr const char* kLogRules = "TAMBER_LOG";
 // Threads and memory.
 inline constexpr Setting kCpuThreads{"TAMBER_CPU_THREADS", 0, 1, 1024};  // as many as there are cores
 inline constexpr Setting kReservedCores{"TAMBER_IO_CORE_RESERVATION"};
-inline constexpr Setting kMostIoThreads{"TAMBER_PROCESS_IO_THREADS_LIMIT", 128};
+inline constexpr Setting kMaxIoThreads{"TAMBER_PROCESS_IO_THREADS_LIMIT", 128};
 inline constexpr Setting kQueryMemory{"TAMBER_MEM_POOL_SIZE", 0, 1};  // kSortLimit, see memory_limits.h
 inline constexpr Setting kCacheBytes{"TAMBER_CACHE_SIZE"};            // kCacheLimit
 inline constexpr const char* kNoSpilling = "TAMBER_BYPASS_SPILLING";  // set to anything: queries may use any memory

@@ -74,7 +74,7 @@ Result<RecordBatch> RowReader::read(size_t count) {
 
 Result<bool> RowReader::at_end() { return rest_.num_rows == 0 && !TRY(rows_.next()); }
 
-BatchStreamPtr cut_anew(BatchStreamPtr rows, size_t batch_size) {
+BatchStreamPtr rebatch(BatchStreamPtr rows, size_t batch_size) {
   return std::make_unique<RebatchStream>(std::move(rows), batch_size);
 }
 

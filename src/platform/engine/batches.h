@@ -23,6 +23,6 @@ class RowReader {
 };
 
 // Rebatches a stream: the same rows in batches of exactly `batch_size` rows, except the last.
-BatchStreamPtr cut_anew(BatchStreamPtr rows, size_t batch_size);
+BatchStreamPtr rebatch(BatchStreamPtr rows, size_t batch_size);
 
 }  // namespace tamber::platform

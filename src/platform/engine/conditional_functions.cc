@@ -20,12 +20,12 @@ Result<ArrayPtr> pick_rows(std::span<const Datum> values, size_t rows, Pick&& pi
   std::vector<ArrayPtr> columns;
   for (const Datum& value : values) columns.push_back(value.array);
   columns.push_back(make_nulls(columns[0]->type, 1));
-  std::vector<RowOf> chosen(rows);
+  std::vector<RowRef> chosen(rows);
   for (size_t i = 0; i < rows; ++i) {
     std::optional<size_t> column = pick(i);
     if (column && values[*column].repeated) TRY(count_text(columns[*column]->bytes.size()));
-    chosen[i] = column ? RowOf{uint32_t(*column), values[*column].repeated ? 0 : uint32_t(i)}
-                       : RowOf{uint32_t(values.size()), 0};
+    chosen[i] = column ? RowRef{uint32_t(*column), values[*column].repeated ? 0 : uint32_t(i)}
+                       : RowRef{uint32_t(values.size()), 0};
   }
   return interleave(columns, chosen);
 }

@@ -79,7 +79,7 @@ Result<TypePtr> moment_type(std::string_view name, const Argument& argument) {
 }
 
 Clock clock_of(const DataType& type) {
-  int64_t ticks = per_second(type.unit);
+  int64_t ticks = ticks_per_second(type.unit);
   return {ticks, *zone_seconds(type.timezone) * ticks};
 }
 

@@ -219,7 +219,7 @@ TEST(Expression, StopsWhenItsTimeIsUp) {
         call("regexp_like", {s, a}), std::make_shared<const Expression>(like)}) {
     auto bound = *bind_expression(text, *batch.schema);
     EXPECT_TRUE(bound->evaluate(batch)) << text->display();
-    UnderStop under(Stop::within(std::chrono::nanoseconds(0)));
+    CancellationScope under(Stop::within(std::chrono::nanoseconds(0)));
     auto late = bound->evaluate(batch);
     EXPECT_TRUE(!late && late.error().is(kTimedOut)) << text->display();
   }

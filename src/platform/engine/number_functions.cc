@@ -50,7 +50,7 @@ Result<Function> choose_abs(std::string_view name, std::span<const Argument> arg
     if (!visit_number(*numbers->type, find)) find(Int128());
     if (negative.empty()) return numbers;
     auto negated = TRY(negate({TRY(take(*numbers, negative))})).array;
-    std::vector<RowOf> rows(numbers->length);
+    std::vector<RowRef> rows(numbers->length);
     for (uint32_t i = 0; i < rows.size(); ++i) rows[i] = {0, i};
     for (uint32_t i = 0; i < negative.size(); ++i) rows[negative[i]] = {1, i};
     return interleave(std::vector{numbers, negated}, rows);

@@ -47,7 +47,7 @@ class ParallelStream final : public BatchStream {
     TRY(Stop::current().check());
     // Forward the consumer's cancellation to the helpers, since it waits for them.
     std::stop_callback follow(Stop::current().asked, [this] { dropped_.request_stop(); });
-    UnderStop under(stop_);
+    CancellationScope under(stop_);
     while (!failed_) {
       auto batch = take();
       failed_ = !batch;
@@ -125,7 +125,7 @@ class ParallelStream final : public BatchStream {
     idle->running = true;
     auto begun = catching([&]() -> Result<> {
       idle->task.emplace(jobs(), [this, helper = &*idle, permit = std::move(permit)]() -> Result<> {
-        UnderStop under(stop_);
+        CancellationScope under(stop_);
         while (run_one()) {
         }
         helper->running = false;
@@ -226,12 +226,12 @@ std::string describe_plan(const PlanNode& plan) {
   return text;
 }
 
-BatchStreamPtr run_ahead(ArrowSchemaPtr schema, BatchTasksPtr tasks) {
+BatchStreamPtr run_parallel(ArrowSchemaPtr schema, BatchTasksPtr tasks) {
   return std::make_unique<ParallelStream>(std::move(schema), std::move(tasks));
 }
 
 Result<BatchStreamPtr> MapNode::execute(const TaskContext& context) const {
-  if (auto shared = TRY(tasks(context))) return run_ahead(schema(), std::move(shared));
+  if (auto shared = TRY(tasks(context))) return run_parallel(schema(), std::move(shared));
   auto input = TRY(input_->execute(context));
   return std::make_unique<MapStream>(schema(), std::move(input), TRY(start(context)));
 }

@@ -66,7 +66,7 @@ class PlanNode {
 
 // Runs tasks in parallel, ahead of the consumer, and returns their batches in order. Skips empty batches. Destroying
 // the stream cancels running tasks and their reads.
-BatchStreamPtr run_ahead(ArrowSchemaPtr schema, BatchTasksPtr tasks);
+BatchStreamPtr run_parallel(ArrowSchemaPtr schema, BatchTasksPtr tasks);
 
 // Base class of operators that map each batch of their input to another one, independent of earlier batches: filters,
 // projections, lookups. Runs inside the tasks of its input where possible, so it needs no thread of its own.

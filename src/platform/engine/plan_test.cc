@@ -38,11 +38,11 @@ RecordBatch batch_of(int i, size_t rows = 1) {
   return {columns(), rows, {make_fixed(int32(), std::vector<int32_t>(rows, i))}};
 }
 
-TEST(RunAhead, KeepsTheOrderAndLeavesOutEmptyBatches) {
-  auto stream = run_ahead(columns(), std::make_unique<Pieces>(2000, [](int i) -> Result<RecordBatch> {
-                            if (i % 97 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(i % 3));
-                            return batch_of(i, i % 5 ? 1 : 0);
-                          }));
+TEST(RunParallel, KeepsTheOrderAndLeavesOutEmptyBatches) {
+  auto stream = run_parallel(columns(), std::make_unique<Pieces>(2000, [](int i) -> Result<RecordBatch> {
+                               if (i % 97 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(i % 3));
+                               return batch_of(i, i % 5 ? 1 : 0);
+                             }));
   for (int i = 0; i < 2000; ++i)
     if (i % 5) {
       ASSERT_EQ(stream->next().value()->column<int32_t>(0)[0], i);
@@ -51,22 +51,22 @@ TEST(RunAhead, KeepsTheOrderAndLeavesOutEmptyBatches) {
   EXPECT_FALSE(stream->next().value());
 }
 
-TEST(RunAhead, ReportsAFailureInItsPlaceAndNothingMore) {
-  auto stream = run_ahead(columns(), std::make_unique<Pieces>(50, [](int i) -> Result<RecordBatch> {
-                            if (i == 7) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-                            if (i >= 7) return fail(kExecutionError, std::to_string(i));
-                            return batch_of(i);
-                          }));
+TEST(RunParallel, ReportsAFailureInItsPlaceAndNothingMore) {
+  auto stream = run_parallel(columns(), std::make_unique<Pieces>(50, [](int i) -> Result<RecordBatch> {
+                               if (i == 7) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                               if (i >= 7) return fail(kExecutionError, std::to_string(i));
+                               return batch_of(i);
+                             }));
   for (int i = 0; i < 7; ++i) ASSERT_EQ(stream->next().value()->column<int32_t>(0)[0], i);
   EXPECT_EQ(stream->next().error().message(), "7");
   EXPECT_FALSE(stream->next().value());
 }
 
-TEST(RunAhead, GoesNoFurtherThanMemoryAllowsAndOnAgainWhenThereIsRoom) {
+TEST(RunParallel, GoesNoFurtherThanMemoryAllowsAndOnAgainWhenThereIsRoom) {
   constexpr size_t kRows = 1 << 20;  // 4 MiB each
   std::atomic<int> begun = 0;
-  auto stream = run_ahead(columns(), std::make_unique<Pieces>(
-                                         100, [](int i) { return batch_of(i, kRows); }, &begun));
+  auto stream = run_parallel(columns(), std::make_unique<Pieces>(
+                                            100, [](int i) { return batch_of(i, kRows); }, &begun));
   int most = static_cast<int>(8 + 2 * compute_width());
   for (int i = 0; i < 100; ++i) {
     ASSERT_EQ(stream->next().value()->column<int32_t>(0)[kRows - 1], i);
@@ -76,19 +76,19 @@ TEST(RunAhead, GoesNoFurtherThanMemoryAllowsAndOnAgainWhenThereIsRoom) {
   EXPECT_FALSE(stream->next().value());
 }
 
-TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
+TEST(RunParallel, EndsItsWorkWhenItIsDropped) {
   for (int taken : {0, 1, 30}) {
     std::atomic<int> running = 0, begun = 0;
     {
-      auto stream = run_ahead(columns(), std::make_unique<Pieces>(
-                                             1'000'000,
-                                             [&running](int i) -> Result<RecordBatch> {
-                                               ++running;
-                                               std::this_thread::sleep_for(std::chrono::microseconds(100));
-                                               --running;
-                                               return batch_of(i);
-                                             },
-                                             &begun));
+      auto stream = run_parallel(columns(), std::make_unique<Pieces>(
+                                                1'000'000,
+                                                [&running](int i) -> Result<RecordBatch> {
+                                                  ++running;
+                                                  std::this_thread::sleep_for(std::chrono::microseconds(100));
+                                                  --running;
+                                                  return batch_of(i);
+                                                },
+                                                &begun));
       for (int i = 0; i < taken; ++i) ASSERT_TRUE(stream->next().value());
     }
     EXPECT_EQ(running, 0);
@@ -96,9 +96,9 @@ TEST(RunAhead, EndsItsWorkWhenItIsDropped) {
   }
 }
 
-TEST(RunAhead, StopsWhenItsTimeIsUp) {
-  UnderStop under(Stop::within(std::chrono::milliseconds(20)));
-  auto stream = run_ahead(columns(), std::make_unique<Pieces>(INT32_MAX, [](int i) { return batch_of(i); }));
+TEST(RunParallel, StopsWhenItsTimeIsUp) {
+  CancellationScope under(Stop::within(std::chrono::milliseconds(20)));
+  auto stream = run_parallel(columns(), std::make_unique<Pieces>(INT32_MAX, [](int i) { return batch_of(i); }));
   auto batch = stream->next();
   while (batch && *batch) batch = stream->next();
   ASSERT_FALSE(batch);
@@ -106,7 +106,7 @@ TEST(RunAhead, StopsWhenItsTimeIsUp) {
 }
 
 // Tasks that wait for a network may need more threads than there are cores. Destroying the stream cancels them.
-TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
+TEST(RunParallel, DoesAsManyPiecesAtOnceAsTheySay) {
   class Slow final : public BatchTasks {
    public:
     Slow(std::atomic<int>& running, std::atomic<int>& most) : running_(running), most_(most) {}
@@ -129,7 +129,7 @@ TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
   std::atomic<int> running = 0, most = 0;
   auto begun = std::chrono::steady_clock::now();
   {
-    auto stream = run_ahead(columns(), std::make_unique<Slow>(running, most));
+    auto stream = run_parallel(columns(), std::make_unique<Slow>(running, most));
     Task<> reader(jobs(), [&]() -> Result<> {
       while (TRY(stream->next())) {
       }
@@ -144,12 +144,12 @@ TEST(RunAhead, DoesAsManyPiecesAtOnceAsTheySay) {
 }
 
 // Threads that are just about to join in must not outlive the stream either.
-TEST(RunAhead, CanBeDroppedWhileItsThreadsBegin) {
+TEST(RunParallel, CanBeDroppedWhileItsThreadsBegin) {
   for (int round = 0; round < 2000; ++round) {
-    auto stream = run_ahead(columns(), std::make_unique<Pieces>(100'000, [](int i) -> Result<RecordBatch> {
-                              if (i % 5 == 0) std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
-                              return batch_of(i);
-                            }));
+    auto stream = run_parallel(columns(), std::make_unique<Pieces>(100'000, [](int i) -> Result<RecordBatch> {
+                                 if (i % 5 == 0) std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
+                                 return batch_of(i);
+                               }));
     for (int i = 0; i < round % 20; ++i) ASSERT_TRUE(stream->next().value());
   }
 }

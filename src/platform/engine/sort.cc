@@ -217,7 +217,7 @@ class SortStream final : public BatchStream {
     auto order = TRY(sort_rows(rows, keys_, fetch_));
     size_t row_bytes = sliced_size(rows) / std::max<size_t>(rows.num_rows, 1) + 1;
     size_t length = std::clamp<size_t>(kBatchBytes / row_bytes, 1, context_.batch_size);
-    return run_ahead(schema_, std::make_unique<OrderedTasks>(std::move(rows), std::move(order), length));
+    return run_parallel(schema_, std::make_unique<OrderedTasks>(std::move(rows), std::move(order), length));
   }
 
   ArrowSchemaPtr schema_;

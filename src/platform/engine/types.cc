@@ -60,7 +60,7 @@ TypePtr common_moment(const TypePtr& left, const TypePtr& right) {
   auto is_date = [](const TypePtr& type) { return type->id == TypeId::Date32 || type->id == TypeId::Date64; };
   auto is_time = [](const TypePtr& type) { return type->id == TypeId::Time32 || type->id == TypeId::Time64; };
   if (is_date(left) && is_date(right)) return date64();
-  auto unit = per_second(left->unit) >= per_second(right->unit) ? left->unit : right->unit;
+  auto unit = ticks_per_second(left->unit) >= ticks_per_second(right->unit) ? left->unit : right->unit;
   if (is_time(left) && is_time(right)) return unit >= TimeUnit::Microsecond ? time64(unit) : time32(unit);
   if (left->id == TypeId::Timestamp && right->id == TypeId::Timestamp)
     return timestamp(unit, left->timezone ? left->timezone : right->timezone);

@@ -59,7 +59,7 @@ class UnionNode final : public PlanNode {
   std::span<const PlanNodePtr> inputs() const override { return inputs_; }
 
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    if (auto shared = TRY(tasks(context))) return run_ahead(schema(), std::move(shared));
+    if (auto shared = TRY(tasks(context))) return run_parallel(schema(), std::move(shared));
     std::vector<BatchStreamPtr> streams;
     for (const auto& input : inputs_) streams.push_back(TRY(input->execute(context)));
     return std::make_unique<UnionStream>(schema(), std::move(streams));
@@ -79,7 +79,7 @@ class UnionNode final : public PlanNode {
 
 }  // namespace
 
-PlanNodePtr unite_rows(std::vector<PlanNodePtr> inputs) {
+PlanNodePtr union_all(std::vector<PlanNodePtr> inputs) {
   if (inputs.size() == 1) return std::move(inputs[0]);
   return std::make_shared<const UnionNode>(std::move(inputs));
 }

@@ -6,6 +6,6 @@ namespace tamber::platform {
 
 // UNION ALL: the rows of all inputs, one after the other. There is at least one input, and column types are equal;
 // names, nullability and metadata are those of the first.
-PlanNodePtr unite_rows(std::vector<PlanNodePtr> inputs);
+PlanNodePtr union_all(std::vector<PlanNodePtr> inputs);
 
 }  // namespace tamber::platform

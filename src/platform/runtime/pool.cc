@@ -156,9 +156,9 @@ Pool& compute() {
 Pool& io() {
   static auto* pool = [] {
     // 0 and what lies below lift the limit.
-    std::string_view set = environment(kMostIoThreads.name).value_or("");
+    std::string_view set = environment(kMaxIoThreads.name).value_or("");
     bool negative = set.size() > 1 && set[0] == '-' && set.find_first_not_of("0123456789", 1) == set.npos;
-    size_t most = negative ? 0 : kMostIoThreads.value();
+    size_t most = negative ? 0 : kMaxIoThreads.value();
     return new ThreadPool("tamber-io", most ? most : SIZE_MAX);
   }();
   return *pool;

@@ -16,7 +16,7 @@
 namespace tamber::platform {
 namespace {
 
-constexpr size_t kMostOutput = 1 << 20;
+constexpr size_t kMaxOutput = 1 << 20;
 
 std::vector<char*> pointers(std::vector<std::string>& texts) {
   std::vector<char*> list;
@@ -62,7 +62,7 @@ Result<std::string> read_to_end(int input) {
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return text;
     text.append(bytes, got);
-    if (text.size() > kMostOutput) return fail(kSystem, "", "it writes without end");
+    if (text.size() > kMaxOutput) return fail(kSystem, "", "it writes without end");
   }
 }
 
@@ -70,7 +70,7 @@ Result<std::string> read_to_end(int input) {
 
 Result<std::string> output_of(const std::vector<std::string>& command, std::chrono::seconds most) {
   auto failed = [&](std::string why) { return fail(kSystem, command[0], "running the program: " + std::move(why)); };
-  UnderStop limit(Stop::within(most));
+  CancellationScope limit(Stop::within(most));
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) return failed(std::strerror(errno));
   pid_t child = 0;

@@ -34,8 +34,9 @@ Result<> Stop::check() const {
   return {};
 }
 
-UnderStop::UnderStop(Stop stop) : stop_(std::move(stop)), before_(std::exchange(current_stop, &stop_)) {}
-UnderStop::~UnderStop() { current_stop = before_; }
+CancellationScope::CancellationScope(Stop stop)
+    : stop_(std::move(stop)), before_(std::exchange(current_stop, &stop_)) {}
+CancellationScope::~CancellationScope() { current_stop = before_; }
 
 Result<> pause(std::chrono::nanoseconds time) {
   const Stop& stop = Stop::current();

@@ -22,11 +22,11 @@ struct Stop {
 };
 
 // What the thread does in this scope, and what that begins, goes by another Stop.
-class UnderStop {
+class CancellationScope {
  public:
-  explicit UnderStop(Stop stop);
-  UnderStop(const UnderStop&) = delete;
-  ~UnderStop();
+  explicit CancellationScope(Stop stop);
+  CancellationScope(const CancellationScope&) = delete;
+  ~CancellationScope();
 
  private:
   Stop stop_;

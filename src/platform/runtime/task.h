@@ -70,7 +70,7 @@ class Task {
       {
         // Whoever began this may be asked to stop, and so may its owner.
         std::stop_callback follow(outer.asked, [this] { stop.request_stop(); });
-        UnderStop under({stop.get_token(), outer.deadline});
+        CancellationScope under({stop.get_token(), outer.deadline});
         result.emplace(catching(work));
       }
       finish();

@@ -95,9 +95,9 @@ TEST(Task, DroppingAsksTheWorkAndWhatItBeganToStop) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
   EXPECT_TRUE(inner && inner->is(kCancelled) && outer && outer->is(kCancelled));
 
-  UnderStop limit(Stop::within(20ms));
+  CancellationScope limit(Stop::within(20ms));
   EXPECT_TRUE(Task<>(jobs(), [] { return pause(1h); }).wait().error().is(kTimedOut));
-  UnderStop none({});
+  CancellationScope none({});
   EXPECT_TRUE(pause(1ms));
 }
 

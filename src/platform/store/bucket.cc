@@ -68,7 +68,7 @@ class BucketStore final : public CloudClient {
     return std::make_unique<Parts>(*this, path, percent_encode(id));
   }
 
-  Result<> end_uploads(const StorePath& directory, std::chrono::system_clock::time_point begun_before) override {
+  Result<> abort_uploads(const StorePath& directory, std::chrono::system_clock::time_point begun_before) override {
     std::string query = "uploads=&prefix=" + percent_encode(directory.text() + "/"), place;
     while (true) {
       XmlAnswer page(TRY(send(directory, request("GET", StorePath(), query + place))).body);
@@ -117,8 +117,8 @@ class BucketStore final : public CloudClient {
     ~Parts() override {
       if (finished_) return;
       // Unfinished uploads cost money, so abort this one even if the current work is cancelled.
-      UnderStop own({});
-      UnderStop limit(Stop::within(std::chrono::seconds(10)));
+      CancellationScope own({});
+      CancellationScope limit(Stop::within(std::chrono::seconds(10)));
       (void)store_.send(path_, store_.request("DELETE", path_, "uploadId=" + id_));
     }
 

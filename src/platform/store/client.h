@@ -40,12 +40,12 @@ inline constexpr ErrorKind kStoreUnsupported{"StoreCannot", "Object {subject}: t
 
 // Capabilities of a store. Readers, writers and listings decide by these, never by the kind of store.
 struct StoreTraits {
-  bool remote = true;                 // every call is a request over a network
-  bool lists_in_order = true;         // list() returns paths in lexicographic order
-  bool equal_parts = false;           // all parts of an upload must have one size
-  bool unproven_create_only = false;  // conditional puts may be ignored: some servers do that
-  size_t at_once = 64;                // limit of concurrent requests
-  uint64_t block_size = 65536;        // reads with a smaller gap are coalesced into one
+  bool remote = true;                       // every call is a request over a network
+  bool lists_in_order = true;               // list() returns paths in lexicographic order
+  bool equal_parts = false;                 // all parts of an upload must have one size
+  bool unreliable_conditional_put = false;  // conditional puts may be ignored: some servers do that
+  size_t at_once = 64;                      // limit of concurrent requests
+  uint64_t block_size = 65536;              // reads with a smaller gap are coalesced into one
 };
 
 struct ObjectInfo {
@@ -81,9 +81,9 @@ class Upload {
 };
 
 // Handle to an open directory. Writes go to this very directory, even if another one has taken its name since.
-class HeldDirectory {
+class DirectoryHandle {
  public:
-  virtual ~HeldDirectory() = default;
+  virtual ~DirectoryHandle() = default;
 
   // Like StoreClient::put, never replacing. kObjectNotFound once the directory is removed.
   virtual Result<std::string> put_new(std::string_view name, const Buffer& bytes) = 0;
@@ -124,7 +124,8 @@ class StoreClient {
   virtual Result<> remove_directory(const StorePath& path) = 0;
   // Aborts unfinished multipart uploads below the directory that were started before `begun_before`, such as those of a
   // killed process, and frees their space.
-  virtual Result<> end_uploads(const StorePath& /*directory*/, std::chrono::system_clock::time_point /*begun_before*/) {
+  virtual Result<> abort_uploads(const StorePath& /*directory*/,
+                                 std::chrono::system_clock::time_point /*begun_before*/) {
     return {};
   }
 
@@ -134,7 +135,7 @@ class StoreClient {
   // Opens a directory. kObjectNotFound if it is missing; null from stores without real directories. With
   // `remove_if_unused`, releasing the handle removes the directory and its parent if they are empty, unless something
   // was put.
-  virtual Result<std::unique_ptr<HeldDirectory>> hold(const StorePath&, bool /*remove_if_unused*/ = false) {
+  virtual Result<std::unique_ptr<DirectoryHandle>> hold(const StorePath&, bool /*remove_if_unused*/ = false) {
     return nullptr;
   }
 

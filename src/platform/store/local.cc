@@ -190,7 +190,7 @@ class NewFile final : public Upload {
   bool published_ = false;  // otherwise the temporary file may still exist
 };
 
-class LocalFolder final : public HeldDirectory {
+class LocalFolder final : public DirectoryHandle {
  public:
   LocalFolder(Directory directory, bool durable, bool remove_if_unused)
       : directory_(std::make_shared<const Directory>(std::move(directory))),
@@ -369,7 +369,7 @@ class LocalStore final : public StoreClient {
     return {};
   }
 
-  Result<std::unique_ptr<HeldDirectory>> hold(const StorePath& path, bool remove_if_unused) override {
+  Result<std::unique_ptr<DirectoryHandle>> hold(const StorePath& path, bool remove_if_unused) override {
     return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, remove_if_unused);
   }
 

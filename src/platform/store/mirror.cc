@@ -47,9 +47,9 @@ class MirrorStore final : public StoreClient {
   Result<DirectoryNames> list_directory(const StorePath& directory) override {
     return primary_->list_directory(directory);
   }
-  Result<> end_uploads(const StorePath& directory, std::chrono::system_clock::time_point begun_before) override {
-    TRY(secondary_->end_uploads(directory, begun_before));
-    return primary_->end_uploads(directory, begun_before);
+  Result<> abort_uploads(const StorePath& directory, std::chrono::system_clock::time_point begun_before) override {
+    TRY(secondary_->abort_uploads(directory, begun_before));
+    return primary_->abort_uploads(directory, begun_before);
   }
 
   Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {

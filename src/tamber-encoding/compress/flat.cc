@@ -11,7 +11,7 @@ namespace {
 using encodings::ArrayEncoding;
 
 // Chunks should leave room for levels beside them.
-constexpr size_t kMostChunkBytes = 8186;
+constexpr size_t kMaxChunkBytes = 8186;
 
 // Values taken apart: what lies innermost in a vector of vectors, and which items of each level are valid.
 struct Items {
@@ -151,7 +151,7 @@ class ConstantReader : public ValueReader {
  public:
   ConstantReader(TypePtr type, std::string value) : type_(std::move(type)), value_(std::move(value)) {}
   Result<ArrayPtr> read_block(const Buffer&, size_t count) const override {
-    if (count > kMostTextBytes / std::max<size_t>(value_.size(), 1)) return damaged("one value stands for too many");
+    if (count > kMaxTextBytes / std::max<size_t>(value_.size(), 1)) return damaged("one value stands for too many");
     MutableBuffer values(count * value_.size());
     for (size_t i = 0; i < count; ++i) std::memcpy(values.data() + i * value_.size(), value_.data(), value_.size());
     return make_fixed(type_, count, std::move(values).freeze());
@@ -171,10 +171,10 @@ Result<ChunkedValues> flat_chunks(const Array& values, size_t most) {
   bool whole_bytes = items.value_bits() % 8 == 0;
   size_t bytes = 2 * (whole_bytes ? items.value_bits() / 8 + items.validity_bytes()
                                   : items.value_bits() + 8 * items.validity_bytes());
-  if (bytes >= kMostChunkBytes)
+  if (bytes >= kMaxChunkBytes)
     return fail(kNotSupported, fmt::format("values of {} bytes are too wide for chunks", bytes / 2));
   size_t in_chunk = whole_bytes ? 2 : 8;
-  for (; 2 * bytes < kMostChunkBytes && in_chunk < most; bytes *= 2) in_chunk *= 2;
+  for (; 2 * bytes < kMaxChunkBytes && in_chunk < most; bytes *= 2) in_chunk *= 2;
 
   std::vector<BitmapBuilder> validities(std::ranges::count_if(items.levels, &Items::Level::bytes));
   auto add = [&](size_t begin, size_t count) {

@@ -35,7 +35,7 @@ class FsstReader : public ValueReader {
 }  // namespace
 
 Result<encodings::Fsst> pack_with_symbols(Texts& texts) {
-  PackedTexts packed = TRY(pack_texts(texts.places(), texts.bytes.bytes()));
+  CompressedStrings packed = TRY(compress_strings(texts.places(), texts.bytes.bytes()));
   texts.bytes = std::move(packed.bytes);
   texts.offsets = Buffer::adopt(std::move(packed.offsets));
   encodings::Fsst description;

@@ -8,7 +8,7 @@ namespace tamber {
 namespace {
 
 // A chunk begins with the place of each text in it, and of the end of the last. It is padded to whole words.
-constexpr size_t kLeastChunkBytes = 8, kMostChunkBytes = 4096;
+constexpr size_t kLeastChunkBytes = 8, kMaxChunkBytes = 4096;
 constexpr uint8_t kPadding = 0x48;
 // A block begins with the number of its texts and the place of their bytes. Between them are the offsets.
 constexpr size_t kBlockHeader = 2 * sizeof(uint32_t);
@@ -48,7 +48,7 @@ class TextReader : public ValueReader {
 class ZstdReader : public ValueReader {
  public:
   Result<> read_text(std::span<const uint8_t> text, ValueBuilder& to) const override {
-    TRY(unpack_zstd(text, kMostTextBytes - to.bytes.size(), to.bytes));
+    TRY(unpack_zstd(text, kMaxTextBytes - to.bytes.size(), to.bytes));
     return to.append_text({});
   }
 };
@@ -79,7 +79,7 @@ Result<Texts> texts_of(const Array& values) {
   auto take = [&]<class Offset>(Offset) -> Result<> {
     auto offsets = values.offsets<Offset>();
     size_t first = offsets.front(), size = offsets.back() - first;
-    if (size > kMostTextBytes) return too_many_bytes();
+    if (size > kMaxTextBytes) return too_many_bytes();
     texts.bytes = values.bytes.slice(first, size);
     if (first == 0 && sizeof(Offset) == sizeof(uint32_t)) {
       texts.offsets = values.values.slice(0, offsets.size_bytes());
@@ -111,8 +111,8 @@ Result<ChunkedValues> text_chunks(const Texts& texts) {
   do {
     auto size = [&](size_t count) { return (count + 1) * sizeof(uint32_t) + (offsets[at + count] - offsets[at]); };
     size_t rest = texts.count - at, count = 1;
-    while (count * 2 <= rest && size(count * 2) <= kMostChunkBytes) count *= 2;
-    if (count * 2 > rest && size(rest) <= kMostChunkBytes) count = rest;
+    while (count * 2 <= rest && size(count * 2) <= kMaxChunkBytes) count *= 2;
+    if (count * 2 > rest && size(rest) <= kMaxChunkBytes) count = rest;
     size_t bytes = std::max<size_t>((size(count) + 3) / 4 * 4, kLeastChunkBytes);
     if (bytes > UINT16_MAX) return fail(kNotSupported, fmt::format("a text of {} bytes is too long for chunks", bytes));
 
@@ -155,7 +155,7 @@ Result<SingleValues> zstd_singly(const Texts& texts) {
         ZSTD_compressCCtx(context.get(), packed.data() + before, most, texts.bytes.data() + from[i], length, 0);
     if (ZSTD_isError(size)) return fail(kIo, fmt::format("zstd: {}", ZSTD_getErrorName(size)));
     packed.resize(before + size);
-    if (packed.size() > kMostTextBytes) return too_many_bytes();
+    if (packed.size() > kMaxTextBytes) return too_many_bytes();
     offsets.push_back(static_cast<uint32_t>(packed.size()));
   }
   single.bytes = std::move(packed).freeze();

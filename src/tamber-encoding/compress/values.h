@@ -13,7 +13,7 @@
 namespace tamber {
 
 // As far as 32-bit offsets of an array reach.
-inline constexpr size_t kMostTextBytes = INT32_MAX;
+inline constexpr size_t kMaxTextBytes = INT32_MAX;
 
 // Values cut into chunks that can be read alone, for pages of the mini-block layout. There is always one.
 struct ChunkedValues {

@@ -28,14 +28,14 @@ class Reader : public ColumnReader {
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    return read(field, type, find_batches(rows), columns, bytes);
+    return read(field, type, prune_by_statistics(rows), columns, bytes);
   }
 
   // Nothing tells how long texts are, so each column is taken for an equal part of the file.
   uint64_t unpacked_size(uint32_t) const override { return file_size_ / std::max<size_t>(table_.fields.size(), 1); }
 
  private:
-  std::vector<BatchRows> find_batches(std::span<const RowRange> rows) const {
+  std::vector<BatchRows> prune_by_statistics(std::span<const RowRange> rows) const {
     std::vector<BatchRows> parts;
     if (rows.empty()) return parts;
     const auto& offsets = table_.batch_offsets;

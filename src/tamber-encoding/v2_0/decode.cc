@@ -17,7 +17,7 @@ namespace {
 
 using encodings::ArrayEncoding;
 
-constexpr int kMostDepth = 32;
+constexpr int kMaxDepth = 32;
 
 Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
   if (ranges.size() == 1) return bytes.slice(ranges[0].begin, ranges[0].size());
@@ -40,7 +40,7 @@ class PageDecoder {
   // Null when bytes are missing; all that is known to be needed has been asked for then.
   Result<ArrayPtr> decode(const ArrayEncoding& encoding, const TypePtr& type, std::span<const RowRange> rows,
                           int depth = 0) {
-    if (depth > kMostDepth) return damaged("its description is nested too deeply");
+    if (depth > kMaxDepth) return damaged("its description is nested too deeply");
     uint64_t count = count_rows(rows);
     switch (encoding.array_encoding_case()) {
       case ArrayEncoding::kNullable: {

@@ -89,7 +89,7 @@ Result<std::optional<EncodedPage>> try_chunks(const Rows& rows, const ColumnOpti
     if (!last)
       for (size_t left = values.counts[chunk]; left > 0; ++end) left -= levels.has_value(end);
     size_t count = end - begin;
-    if (2 * count > kMostChunkBytes) return std::nullopt;
+    if (2 * count > kMaxChunkBytes) return std::nullopt;
 
     append_size(chunks, repetition.empty() && definition.empty() ? 0 : count);
     if (!repetition.empty()) append_size(chunks, 2 * count);
@@ -108,7 +108,7 @@ Result<std::optional<EncodedPage>> try_chunks(const Rows& rows, const ColumnOpti
       pad_part(chunks);
     }
     size_t size = chunks.size() - start;
-    if (size > kMostChunkBytes) return std::nullopt;
+    if (size > kMaxChunkBytes) return std::nullopt;
     append_size(table, (size / kPartAlignment - 1) << 4 | (last ? 0 : std::countr_zero(values.counts[chunk])));
 
     if (!repetition.empty()) {
@@ -339,7 +339,7 @@ Result<std::vector<EncodedPage>> encode_column(std::span<const ColumnPart> parts
   size_t longest = width ? *width / 8 : longest_text(*all.values);
   bool narrow = longest < kWide;
   if (!dictionary && column.layout) {
-    narrow = *column.layout == "miniblock" && longest <= kMostChunkBytes / 4;
+    narrow = *column.layout == "miniblock" && longest <= kMaxChunkBytes / 4;
     if (*column.layout != "miniblock" && *column.layout != "fullzip")
       return fail(kInvalidInput,
                   fmt::format("Cannot determine structural encoding for field {}.  This typically indicates an invalid "

@@ -23,8 +23,8 @@ namespace tamber::v2_1 {
 
 constexpr size_t kPartAlignment = 8;
 constexpr uint8_t kPartPadding = 0xFE;
-constexpr size_t kMostChunkBytes = 16 << 10;  // as written; the table could tell of twice that
-constexpr size_t kWide = 256;                 // values from this size on are stored singly
+constexpr size_t kMaxChunkBytes = 16 << 10;  // as written; the table could tell of twice that
+constexpr size_t kWide = 256;                // values from this size on are stored singly
 
 constexpr size_t padded(size_t size) { return (size + kPartAlignment - 1) / kPartAlignment * kPartAlignment; }
 

@@ -121,7 +121,8 @@ class BTree final : public Index {
 
   // All live rows in sorted order: sort keys and present addresses.
   Result<BatchStreamPtr> remapped_rows(const ArrowSchemaPtr& schema, RowMovesPtr moves) const {
-    return run_ahead(schema, std::make_unique<RemappedRows>(schema, TRY(pages_.read({}, 65536, projection_)), moves));
+    return run_parallel(schema,
+                        std::make_unique<RemappedRows>(schema, TRY(pages_.read({}, 65536, projection_)), moves));
   }
 
  private:

@@ -61,8 +61,8 @@ size_t Dictionary::end_of_prefix(size_t from, std::string_view prefix) const {
   return end;
 }
 
-FuzzyMatcher::FuzzyMatcher(std::string_view word, uint32_t typos, size_t prefix)
-    : prefix_(word.substr(0, prefix)), max_edits_(std::min(typos, kMaxEdits)) {
+FuzzyMatcher::FuzzyMatcher(std::string_view word, uint32_t max_edits, size_t prefix)
+    : prefix_(word.substr(0, prefix)), max_edits_(std::min(max_edits, kMaxEdits)) {
   for (size_t at = 0; at < word.size();) word_ += next_character(word, at);
   distances_.resize(2 * max_edits_ + 1);
   for (size_t k = 0; k <= max_edits_; ++k) distances_[max_edits_ + k] = k, distances_[max_edits_ - k] = kMaxEdits + 1;

@@ -37,7 +37,7 @@ class Dictionary {
 class FuzzyMatcher {
  public:
   // The first `prefix` bytes of the word must match exactly.
-  FuzzyMatcher(std::string_view word, uint32_t typos, size_t prefix = 0);
+  FuzzyMatcher(std::string_view word, uint32_t max_edits, size_t prefix = 0);
 
   bool matches(std::string_view token);
   // The positions of the first `limit` matches.

@@ -45,15 +45,15 @@ TEST(Dictionary, finds_what_is_meant) {
   auto dictionary = dictionary_of(tokens);
   for (size_t i = 0; i < 300; ++i) {
     auto wanted = word();
-    uint32_t typos = 1 + random() % 3;
+    uint32_t max_edits = 1 + random() % 3;
     size_t prefix = random() % 4, most = random() % 2 ? 5 : 10'000;
     std::vector<std::string> expected, found;
     for (const auto& token : tokens)
-      if (distance(wanted, token) <= typos && token.starts_with(wanted.substr(0, prefix)) && expected.size() < most)
+      if (distance(wanted, token) <= max_edits && token.starts_with(wanted.substr(0, prefix)) && expected.size() < most)
         expected.push_back(token);
-    for (size_t place : FuzzyMatcher(wanted, typos, prefix).find(dictionary, most))
+    for (size_t place : FuzzyMatcher(wanted, max_edits, prefix).find(dictionary, most))
       found.emplace_back(dictionary[place]);
-    ASSERT_EQ(found, expected) << wanted << " " << typos << " " << prefix;
+    ASSERT_EQ(found, expected) << wanted << " " << max_edits << " " << prefix;
 
     auto place = dictionary.find(wanted);
     ASSERT_EQ(place.has_value(), tokens.contains(wanted));

@@ -208,7 +208,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     ranking->all = query.all || query.slop;
     ranking->slop = query.slop.value_or(0);
     std::vector<Token> typed;
-    bool with_typos = query.typos.value_or(0) > 0 && !query.slop;
+    bool with_typos = query.max_edits.value_or(0) > 0 && !query.slop;
     if (with_typos)
       split_words(query.words, [&](std::string_view word, uint32_t at) { typed.push_back({std::string(word), at}); });
     else
@@ -227,7 +227,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     }
     if (with_typos && complete) {
       for (const auto& word : typed) ranking->fuzzy_words.push_back(word.text);
-      ranking->typos = *query.typos;
+      ranking->max_edits = *query.max_edits;
       ranking->prefix = query.prefix;
     }
 
@@ -237,7 +237,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       uint64_t documents = 0;
       for (const auto& partition : partitions_)
         if (auto place = partition->tokens().find(token)) documents += partition->count(partition->tokens().id(*place));
-      ranking->terms.push_back({token, documents, statistics_.rarity(std::max<uint64_t>(documents, 1))});
+      ranking->terms.push_back({token, documents, statistics_.idf(std::max<uint64_t>(documents, 1))});
     }
     std::ranges::stable_sort(ranking->terms, {}, &TextRanking::Term::documents);
     std::unordered_map<std::string_view, uint32_t> numbers;
@@ -261,7 +261,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     bool exact = false;
     for (const auto& partition : partitions_) {
       exact |= partition->tokens().find(word).has_value();
-      FuzzyMatcher matcher(word, *query.typos, query.prefix);
+      FuzzyMatcher matcher(word, *query.max_edits, query.prefix);
       for (size_t place : matcher.find(partition->tokens(), most + 1)) found.emplace(partition->tokens()[place]);
     }
     found.erase(word);
@@ -300,7 +300,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       for (size_t term = 0; term < terms.size(); ++term)
         if (auto place = partition.tokens().find(terms[term].token)) {
           uint32_t token = partition.tokens().id(*place);
-          matches.bounds[term] = partition.bound(token, statistics_, terms[term].rarity);
+          matches.bounds[term] = partition.bound(token, statistics_, terms[term].idf);
           if (partition.count(token) == 0) continue;
           places.push_back({i, term, token});
           found[term] = true;

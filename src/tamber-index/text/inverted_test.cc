@@ -28,7 +28,7 @@ struct PlainSearch {
     }
   }
 
-  static bool similar(const std::string& left, const std::string& right, size_t typos) {
+  static bool similar(const std::string& left, const std::string& right, size_t max_edits) {
     std::vector<size_t> row(right.size() + 1);
     for (size_t j = 0; j < row.size(); ++j) row[j] = j;
     for (size_t i = 1; i <= left.size(); ++i) {
@@ -37,7 +37,7 @@ struct PlainSearch {
         diagonal =
             std::exchange(row[j], std::min({diagonal + (left[i - 1] != right[j - 1]), row[j] + 1, row[j - 1] + 1}));
     }
-    return row.back() <= typos;
+    return row.back() <= max_edits;
   }
 
   // Phrase search: whether the words from `next` on can follow the one at `place`.
@@ -52,13 +52,13 @@ struct PlainSearch {
 
   std::map<uint64_t, double> scores(const TextQuery& query) const {
     std::vector<Token> words;
-    size_t typos = query.typos.value_or(0);
-    if (typos)
+    size_t max_edits = query.max_edits.value_or(0);
+    if (max_edits)
       split_words(query.words, [&](std::string_view word, uint32_t at) { words.push_back({std::string(word), at}); });
     else
       words = Tokenizer::make({})->tokens(query.words);
     auto is = [&](const Token& word, const std::string& token) {
-      return !token.empty() && similar(word.text, token, typos);
+      return !token.empty() && similar(word.text, token, max_edits);
     };
     std::set<std::string> tokens_meant;
     for (const auto& [row, text] : rows) tokens_meant.insert(text.begin(), text.end());
@@ -141,8 +141,8 @@ void expect_same(const std::vector<std::pair<double, uint64_t>>& found, const st
   for (const auto& [row, score] : expected) scores.push_back(score);
   std::ranges::sort(scores, std::greater());
   if (scores.size() > query.count) scores.resize(query.count);
-  auto what = fmt::format("\"{}\" all {} slop {} typos {} count {}", query.words, query.all,
-                          int(query.slop.value_or(-1)), query.typos.value_or(0), query.count);
+  auto what = fmt::format("\"{}\" all {} slop {} max_edits {} count {}", query.words, query.all,
+                          int(query.slop.value_or(-1)), query.max_edits.value_or(0), query.count);
   ASSERT_EQ(found.size(), scores.size()) << what;
   std::set<uint64_t> rows;
   for (size_t i = 0; i < found.size(); ++i) {
@@ -171,7 +171,7 @@ TextQuery random_query(std::mt19937_64& random) {
     case 0: query.all = true; break;
     case 1: query.slop = random() % 3; break;
     case 2:
-      query.typos = 1;
+      query.max_edits = 1;
       query.all = random() % 2;
       query.expansions = 10'000;
       break;
@@ -270,7 +270,7 @@ TEST(Inverted, finds_a_word_without_typos_first) {
   Texts texts;
   for (std::string word : {"bdb", "bdc", "bdf", "bdg", "bdk"}) texts.emplace_back(texts.size(), word);
   auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
-  auto found = search(*index, {.words = "bdk", .typos = 1, .expansions = 2}).value();
+  auto found = search(*index, {.words = "bdk", .max_edits = 1, .expansions = 2}).value();
   ASSERT_EQ(found.size(), 2);
   EXPECT_TRUE(found[0].second == 4 || found[1].second == 4);
 }
@@ -376,13 +376,13 @@ void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
       size_t length = postings.documents.size();
       std::span<const uint32_t> rest = postings.positions;
       offsets += (id ? ", " : "[") + std::to_string(rows.size());
-      float best = 0, rarity = std::log((source.rows.size() - length + 0.5) / (length + 0.5) + 1);
+      float best = 0, idf = std::log((source.rows.size() - length + 0.5) / (length + 0.5) + 1);
       for (size_t i = 0; i < length; i += kPostingBlock) {
         size_t size = std::min(kPostingBlock, length - i);
         float most = 0;
         for (size_t k = i; k < i + size; ++k) {
           double norm = (source.lengths[postings.documents[k]] * 0.75 / average + 0.25) * 1.2;
-          most = std::max<float>(most, rarity * postings.frequencies[k] / (norm + postings.frequencies[k]));
+          most = std::max<float>(most, idf * postings.frequencies[k] / (norm + postings.frequencies[k]));
           rows.push_back(source.rows[postings.documents[k]]);
           frequencies.push_back(postings.frequencies[k]);
           ASSERT_TRUE(append_positions(runs, rest.first(postings.frequencies[k])));

@@ -81,7 +81,7 @@ Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t
   // included.
   auto scores = TRY(column(lists, "_max_score", TypeId::Float32))->as<float>();
   auto too_high = [&](size_t i) {
-    return scores[i] > stored_rarity(partition->rows_.size(), partition->counts_[i]) * 1.0001f;
+    return scores[i] > stored_idf(partition->rows_.size(), partition->counts_[i]) * 1.0001f;
   };
   bool with_factor = false;
   for (size_t i = 0; i < scores.size() && !with_factor; ++i) with_factor = too_high(i);
@@ -126,12 +126,12 @@ size_t TextPartition::memory() const {
   return sizeof *this + tokens_.memory() + 12 * rows_.size() + 4 * counts_.size() + 8 * first_rows_.size();
 }
 
-float TextPartition::bound(uint32_t token, const TextStatistics& index, float rarity) const {
+float TextPartition::bound(uint32_t token, const TextStatistics& index, float idf) const {
   // The stored maximum scores were computed with this partition's average length. If the average of the whole index is
   // longer, real scores can be higher.
   auto average = [](const TextStatistics& of) { return of.documents ? double(of.tokens) / of.documents : 0; };
   double longer = average(statistics_) > 0 ? std::max(1.0, average(index) / average(statistics_)) : 1;
-  return static_cast<float>(score_factor_ * longer * rarity / stored_rarity(statistics_.documents, counts_[token]));
+  return static_cast<float>(score_factor_ * longer * idf / stored_idf(statistics_.documents, counts_[token]));
 }
 
 Result<std::shared_ptr<const PostingList>> TextPartition::postings(uint32_t token) const {

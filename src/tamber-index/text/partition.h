@@ -32,7 +32,7 @@ class TextPartition {
   // Loads all posting lists into the cache, without positions.
   Result<> load_postings() const;
   // The factor that turns a token's stored maximum scores into upper bounds for an index with these statistics.
-  float bound(uint32_t token, const TextStatistics& index, float rarity) const;
+  float bound(uint32_t token, const TextStatistics& index, float idf) const;
 
  private:
   friend TextSource source_of(std::shared_ptr<const TextPartition> partition);
@@ -66,7 +66,7 @@ using TextPartitionPtr = std::shared_ptr<const TextPartition>;
 
 // The IDF of a token as it went into the stored scores, with float rounding at each step. Rounding can change it by a
 // tenth, or make it 0, if nearly all documents have the token.
-inline float stored_rarity(uint64_t documents, uint64_t with_token) {
+inline float stored_idf(uint64_t documents, uint64_t with_token) {
   auto all = static_cast<float>(documents), n = static_cast<float>(with_token);
   return std::log((all - n + 0.5f) / (n + 0.5f) + 1);
 }

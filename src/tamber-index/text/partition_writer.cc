@@ -67,7 +67,7 @@ class ListEncoder {
   Result<> add(const TokenPostings& list) {
     size_t count = list.documents.size();
     float average = static_cast<float>(documents_.num_tokens) / static_cast<float>(documents_.rows.size());
-    float weight = stored_rarity(documents_.rows.size(), count) * 2.2f;
+    float weight = stored_idf(documents_.rows.size(), count) * 2.2f;
     float best = std::numeric_limits<float>::lowest();
     for (size_t i = 0; i < count; i += kPostingBlock) {
       auto some = std::span(list.documents).subspan(i, std::min(kPostingBlock, count - i));

@@ -7,7 +7,7 @@ TextScorer::TextScorer(std::shared_ptr<const TextRanking> ranking, Tokenizer tok
       tokenizer_(std::move(tokenizer)),
       phrase_(*ranking_),
       positions_(ranking_->terms.size()) {
-  for (const auto& word : ranking_->fuzzy_words) fuzzy_words_.emplace_back(word, ranking_->typos, ranking_->prefix);
+  for (const auto& word : ranking_->fuzzy_words) fuzzy_words_.emplace_back(word, ranking_->max_edits, ranking_->prefix);
   for (uint32_t i = 0; i < ranking_->terms.size(); ++i) meanings_.emplace(ranking_->terms[i].token, i);
 }
 
@@ -49,9 +49,9 @@ float TextScorer::score(std::string_view text) {
   float score = 0, norm = ranking_->statistics.length_norm(length);
   for (size_t i = 0; i < positions_.size(); ++i)
     if (!positions_[i].empty())
-      score += token_score(static_cast<float>(positions_[i].size()), norm, ranking_->terms[i].rarity);
+      score += token_score(static_cast<float>(positions_[i].size()), norm, ranking_->terms[i].idf);
   for (const auto& [token, count] : new_tokens_)
-    score += token_score(static_cast<float>(count), norm, ranking_->statistics.rarity(1));
+    score += token_score(static_cast<float>(count), norm, ranking_->statistics.idf(1));
   return score;
 }
 

@@ -20,13 +20,13 @@ struct TextStatistics {
     return (static_cast<float>(length) * 0.75f / average + 0.25f) * 1.2f;
   }
   // IDF (inverse document frequency) of a token that `with_token` documents have.
-  float rarity(uint64_t with_token) const {
+  float idf(uint64_t with_token) const {
     double n = static_cast<double>(with_token), all = static_cast<double>(std::max(documents, with_token));
     return static_cast<float>(std::log1p((all - n + 0.5) / (n + 0.5)));
   }
 };
-inline float token_score(float frequency, float length_norm, float rarity) {
-  return frequency * 2.2f / (length_norm + frequency) * rarity;
+inline float token_score(float frequency, float length_norm, float idf) {
+  return frequency * 2.2f / (length_norm + frequency) * idf;
 }
 
 // A text query resolved against one index: its tokens with their IDF. Immutable.
@@ -34,7 +34,7 @@ struct TextRanking {
   struct Term {
     std::string token;
     uint64_t documents;  // document frequency
-    float rarity;
+    float idf;
   };
   struct Place {
     uint32_t term;
@@ -51,7 +51,7 @@ struct TextRanking {
   // Fuzzy search: the words of the query, if `terms` has all their matches in the index. Any other token that matches
   // one of them is then new to the index.
   std::vector<std::string> fuzzy_words;
-  uint32_t typos = 0;
+  uint32_t max_edits = 0;
   size_t prefix = 0;
 };
 

@@ -196,10 +196,10 @@ class Search {
 
   void add(uint32_t term, std::span<const uint32_t> documents, const uint32_t* frequencies, size_t posting) {
     float scores[kPostingBlock], norms[kPostingBlock];
-    float rarity = ranking_.terms[term].rarity;
+    float idf = ranking_.terms[term].idf;
     for (size_t i = 0; i < documents.size(); ++i) norms[i] = matches_.length_norms[documents[i]];
     for (size_t i = 0; i < documents.size(); ++i)
-      scores[i] = token_score(static_cast<float>(frequencies[i]), norms[i], rarity);
+      scores[i] = token_score(static_cast<float>(frequencies[i]), norms[i], idf);
     auto& bits = found_[term];
     for (size_t i = 0; i < documents.size(); ++i) {
       uint32_t at = documents[i] - window_;

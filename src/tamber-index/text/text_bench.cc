@@ -77,7 +77,7 @@ void BM_Search(benchmark::State& state) {
   if (state.range(0) == 2) query.slop = 0;
   state.SetLabel(kQueries[state.range(0)]);
   for (auto _ : state) {
-    auto found = run_ahead(schema({}), index->rank(query, nullptr, {}).value());
+    auto found = run_parallel(schema({}), index->rank(query, nullptr, {}).value());
     while (auto batch = found->next().value()) benchmark::DoNotOptimize(batch);
   }
 }

@@ -107,8 +107,8 @@ Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const
   std::vector<uint32_t> partitions, kept;
   auto ids = row_ids.as<uint64_t>();
   for (uint32_t i = 0; i < clean.rows.size(); ++i) {
-    auto found = model.params.partition_of->find(ids[clean.rows[i]]);
-    if (found == model.params.partition_of->end()) continue;
+    auto found = model.params.precomputed_partitions->find(ids[clean.rows[i]]);
+    if (found == model.params.precomputed_partitions->end()) continue;
     if (found->second >= model.params.partitions)
       return fail(kIndexError, fmt::format("row {} belongs to partition {} of {}", found->first, found->second,
                                            model.params.partitions));
@@ -142,12 +142,12 @@ class EncodeNode final : public MapNode {
     return [model = model_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
       CleanVectors vectors = TRY(clean(batch.columns[0], model.params.distance));
       std::vector<uint32_t> partitions;
-      if (model.params.partition_of) partitions = TRY(look_up_partitions(model, *batch.columns[1], vectors));
+      if (model.params.precomputed_partitions) partitions = TRY(look_up_partitions(model, *batch.columns[1], vectors));
       const Array& items = *vectors.vectors->children[0];
-      Buffer singles = to_singles(items);
+      Buffer singles = to_float32(items);
       size_t count = vectors.rows.size();
       std::vector<float> distances(count);
-      if (!model.params.partition_of) {
+      if (!model.params.precomputed_partitions) {
         partitions.resize(count);
         model.partitions->nearest(singles.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
                                   distances.data());
@@ -185,7 +185,7 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   const TypePtr& column = rows.rows->schema()->fields[0]->type;
   auto vectors = TRY(vector_type(column));
   if (params.partitions == 0) return fail(kInvalidInput, "num_partitions must be greater than 0");
-  if (params.sample_rate == 0 || params.iterations == 0 || params.word_iterations == 0)
+  if (params.sample_rate == 0 || params.iterations == 0 || params.codebook_iterations == 0)
     return fail(kInvalidInput, "an index cannot be trained without vectors or iterations");
   if (!vectors.in_lists && params.partitions > rows.num_rows)
     return fail(kIndexError,
@@ -207,8 +207,8 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   if (params.codes == CodeKind::Flat && params.graph)
     return fail(kIndexError, "Build Vector Index: invalid stages: a graph needs quantized vectors");
   if (params.graph && (params.graph->max_level == 0 || params.graph->m == 0 || params.graph->m > UINT16_MAX ||
-                       params.graph->effort == 0))
-    return fail(kInvalidInput, "a graph needs levels, links and effort");
+                       params.graph->ef_construction == 0))
+    return fail(kInvalidInput, "a graph needs levels, links and ef_construction");
   if (params.codes == CodeKind::Product) {
     if (params.sub_vectors == 0 || vectors.dimension % params.sub_vectors != 0)
       return fail(kInvalidInput, fmt::format("num_sub_vectors must divide vector dimension {}, but got {}",
@@ -216,7 +216,7 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
     if (params.bits != 4 && params.bits != 8)
       return fail(kIndexError, fmt::format("ProductQuantization: num_bits {} not supported", params.bits));
   }
-  if (params.partition_of && !params.centroids)
+  if (params.precomputed_partitions && !params.centroids)
     return fail(kIndexError, "precomputed_partitions_file requires centroids to be set");
   // Int8 vectors are indexed as Float32.
   TypePtr item = vectors.item->id == TypeId::Int8 ? float32() : vectors.item;
@@ -241,11 +241,11 @@ struct EmptyClusters {
 
 Result<ArrayPtr> learn_centroids(const Buffer& vectors, const TypePtr& item, size_t dimension,
                                  const VectorParams& params, EmptyClusters& empty) {
-  size_t width = dimension * singles_per_item(item->id);
+  size_t width = dimension * floats_per_item(item->id);
   auto clusters = TRY(train_kmeans(spread(vectors, width, size_t(params.partitions) * params.sample_rate).as<float>(),
                                    width, {.clusters = params.partitions, .max_iterations = params.iterations}));
   empty.check(clusters.empty, params.partitions);
-  return make_vectors(from_singles(clusters.centroids, item), static_cast<int32_t>(dimension));
+  return make_vectors(from_float32(clusters.centroids, item), static_cast<int32_t>(dimension));
 }
 
 Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model, EmptyClusters& empty) {
@@ -258,12 +258,13 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model,
     std::vector<float> distances(count);
     model.partitions->nearest(some.as<float>().data(), count, dimension, partitions.data(), distances.data());
     MutableBuffer rest(some.size());
-    subtract_middles(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
+    subtract_centroids(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
     some = std::move(rest).freeze();
   }
-  auto words = TRY(train_words(some.as<float>(), dimension, {params.sub_vectors, params.bits}, params.word_iterations));
+  auto words =
+      TRY(train_codebook(some.as<float>(), dimension, {params.sub_vectors, params.bits}, params.codebook_iterations));
   empty.check(words.empty, size_t(1) << params.bits);
-  return make_vectors(from_singles(words.centroids, model.item()), static_cast<int32_t>(dimension));
+  return make_vectors(from_float32(words.centroids, model.item()), static_cast<int32_t>(dimension));
 }
 
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
@@ -281,7 +282,7 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
     return fail(kIndexError,
                 fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
                             params.partitions, vectors->length, vectors->length));
-  Buffer singles = to_singles(items);
+  Buffer singles = to_float32(items);
   ArrayPtr centroids = params.centroids;
   EmptyClusters empty;
   if (centroids)

@@ -158,7 +158,7 @@ std::string_view type_name(const VectorParams& params) {
 Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centroids) {
   VectorModel model{params, std::move(centroids)};
   const Array& items = *model.centroids->children[0];
-  Buffer singles = to_singles(items);
+  Buffer singles = to_float32(items);
   if (model.centroids->length == 0 || model.centroids->length > INT32_MAX)
     return fail(kIndexError, "an index needs partitions");
   if ((items.type->id == TypeId::UInt8) != (params.distance == DistanceType::Hamming))
@@ -294,7 +294,7 @@ Result<> VectorWriter::add(StoredPartition partition) {
     if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
     log(LogLevel::Info, "tamber_index::vector::hnsw::builder",
         "Building HNSW graph: num={}, max_levels={}, m={}, ef_construction={}, distance_type:{}", count,
-        params->max_level, params->m, params->effort, to_text(model_.params.distance));
+        params->max_level, params->m, params->ef_construction, to_text(model_.params.distance));
     auto codes = model_.quantizer->open(partitions_, static_cast<uint32_t>(count), partition.codes);
     partition.graph = TRY(build_graph(*model_.quantizer, codes, *params));
   }

@@ -225,7 +225,7 @@ struct Search {
       if (!probe.partition) count(counters, "parts_loaded", 1);
       auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));
       auto row_ids = partition->row_ids.as<uint64_t>();
-      uint64_t width = std::max(query.effort.value_or(query.count + query.count / 2), query.count);
+      uint64_t width = std::max(query.ef_search.value_or(query.count + query.count / 2), query.count);
       width = std::min<uint64_t>(width, row_ids.size());
       // With a lower bound, a graph may find only rows that are too near.
       if (partition->graph && !query.range.lower && has_many(row_ids, width)) {
@@ -296,7 +296,7 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
 
   const Centroids& centroids = *model.partitions;
   std::vector<float> distances(centroids.count());
-  Buffer singles = to_singles(*vector);
+  Buffer singles = to_float32(*vector);
   if (model.params.distance == DistanceType::Dot) {
     // For dot products, choose centroids by dot product, not by distance: those with a greater length may have the
     // greatest products.

@@ -259,9 +259,9 @@ TEST(VectorIndex, PutsRowsWhereItIsTold) {
   auto batch = heaps(float32(), kRows, 1);
   auto folder = new_folder();
   build(batch, {.codes = Codes::Flat, .partitions = 3}, folder);
-  auto partition_of = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
-  for (uint32_t row = 0; row < kRows; row += 2) (*partition_of)[row] = row % 3;
-  VectorParams params{.codes = Codes::Flat, .partitions = 3, .partition_of = partition_of};
+  auto precomputed_partitions = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
+  for (uint32_t row = 0; row < kRows; row += 2) (*precomputed_partitions)[row] = row % 3;
+  VectorParams params{.codes = Codes::Flat, .partitions = 3, .precomputed_partitions = precomputed_partitions};
   EXPECT_EQ(build_vector_index(rows_of(batch), params, new_folder(), {}).error().message(),
             "precomputed_partitions_file requires centroids to be set");
   params.centroids = VectorFiles::open(folder).value().model.centroids;
@@ -273,7 +273,7 @@ TEST(VectorIndex, PutsRowsWhereItIsTold) {
     auto stored = files.read(i).value();
     for (uint64_t row : stored.row_ids.as<uint64_t>()) EXPECT_EQ(row % 6, i % 2 ? i + 3 : i);
   }
-  (*partition_of)[4] = 3;
+  (*precomputed_partitions)[4] = 3;
   EXPECT_FALSE(build_vector_index(rows_of(batch), params, new_folder(), {}));
 }
 
@@ -414,11 +414,12 @@ TEST(VectorIndex, MayBeLeftWithoutAnyVector) {
 TEST(VectorIndex, LinksManyVectorsAtOnce) {
   constexpr size_t kMany = 3000;
   auto batch = heaps(float32(), kMany, 1);
-  auto index = build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .effort = 60}, .partitions = 1});
+  auto index =
+      build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .ef_construction = 60}, .partitions = 1});
   size_t right = 0;
   for (size_t row = 0; row < kMany; row += 100) {
     auto vector = vector_at(batch, row);
-    right += common(search(*index, {.vector = vector, .effort = 60}), exact(batch, DistanceType::L2, *vector, 10));
+    right += common(search(*index, {.vector = vector, .ef_search = 60}), exact(batch, DistanceType::L2, *vector, 10));
   }
   EXPECT_GE(right, kMany / 10 * 0.98);
 }
@@ -438,13 +439,14 @@ TEST(VectorIndex, LinksVectorsOfVeryDifferentLengthsAndCopies) {
         values[i] = copies && row >= 600 ? values[i - 600 * kDimension] : length * normal(random);
     }
     batch.columns[0] = make_vectors(make_fixed(float32(), values), kDimension).value();
-    auto index = build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .effort = 60}, .partitions = 1});
+    auto index =
+        build(batch, {.codes = Codes::Flat, .graph = GraphParams{.m = 12, .ef_construction = 60}, .partitions = 1});
     size_t right = 0;
     for (size_t row = 0; row < kMany; row += 30) {
       auto vector = vector_at(batch, row);
       float farthest = 0;
       for (auto [id, distance] : exact(batch, DistanceType::L2, *vector, 10)) farthest = std::max(farthest, distance);
-      for (auto [id, distance] : search(*index, {.vector = vector, .effort = 30})) right += distance <= farthest;
+      for (auto [id, distance] : search(*index, {.vector = vector, .ef_search = 30})) right += distance <= farthest;
     }
     EXPECT_GE(right, kMany / 30 * 10 * 0.9) << copies;
   }
@@ -454,7 +456,7 @@ void follows_with_graphs(bool older_files) {
   constexpr uint32_t kMany = 3000;  // for fewer no graph is asked
   auto batch = heaps(float32(), kMany, 1);
   auto index = build(batch, {.codes = Codes::Scalar,
-                             .graph = GraphParams{.m = 8, .effort = 40},
+                             .graph = GraphParams{.m = 8, .ef_construction = 40},
                              .partitions = 1,
                              .older_files = older_files});
   Compaction compaction{.written = {{5, kMany / 2}}};
@@ -475,7 +477,7 @@ void follows_with_graphs(bool older_files) {
   EXPECT_EQ(named.front(), row_address(5, 0));
   EXPECT_EQ(named.back(), row_address(5, kMany / 2 - 1));
   for (uint32_t row : {0, 100, 222}) {
-    VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .effort = 40};
+    VectorQuery query{.vector = vector_at(batch, row), .count = 5, .partitions = {0, 2}, .ef_search = 40};
     auto found = search(*rewritten, query);
     EXPECT_EQ(found.size(), 5);
     EXPECT_TRUE(found.contains(row_address(5, row / 2)));

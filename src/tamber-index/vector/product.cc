@@ -63,7 +63,7 @@ class ProductQuantizer final : public Quantizer {
         by_dot_(type == DistanceType::Dot),
         scale_(type == DistanceType::Cosine ? 0.5f : 1),
         partitions_(std::move(partitions)) {
-    Buffer singles = to_singles(*words->children[0]);
+    Buffer singles = to_float32(*words->children[0]);
     size_t width = dimension / params.parts, count = size_t(1) << params.bits;
     for (size_t part = 0; part < params.parts; ++part)
       words_.emplace_back(singles.as<float>().subspan(part * count * width, count * width), width);
@@ -92,7 +92,7 @@ class ProductQuantizer final : public Quantizer {
       size_t count = std::min(kBlock, vectors.count - begin);
       const float* from = vectors.singles + begin * dimension_;
       if (!by_dot_) {
-        subtract_middles(from, count, vectors.partitions + begin, *partitions_, rest.data());
+        subtract_centroids(from, count, vectors.partitions + begin, *partitions_, rest.data());
         from = rest.data();
       }
       for (size_t part = 0; part < params_.parts; ++part) {
@@ -224,13 +224,13 @@ Result<ScorerPtr> ProductQuantizer::scorer(const Array& vector) const {
   if (*vector.type != *item_ || vector.length != dimension_)
     return fail(kInvalidArgument, fmt::format("a query of {} {} for vectors of {} {}", vector.length,
                                               vector.type->display(), dimension_, item_->display()));
-  return std::make_unique<ProductScorer>(*this, to_singles(vector));
+  return std::make_unique<ProductScorer>(*this, to_float32(vector));
 }
 
 }  // namespace
 
-void subtract_middles(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
-                      float* rest) {
+void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
+                        float* rest) {
   size_t dimension = middles.dimension();
   for (size_t row = 0; row < count; ++row) {
     const float* middle = middles[partitions[row]];
@@ -238,8 +238,8 @@ void subtract_middles(const float* vectors, size_t count, const uint32_t* partit
   }
 }
 
-Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
-                           size_t max_iterations) {
+Result<KMeans> train_codebook(std::span<const float> vectors, size_t dimension, const ProductParams& params,
+                              size_t max_iterations) {
   TRY(check_params(dimension, params));
   size_t words = size_t(1) << params.bits, count = vectors.size() / dimension, width = dimension / params.parts;
   if (count < words)

@@ -15,8 +15,8 @@ struct ProductParams {
 
 // Trains the codebook: 2^bits codewords for the first part, then those of the second … `vectors` are float32: residuals
 // for L2 and cosine, the vectors themselves for dot. `empty` is the greatest of all parts.
-Result<KMeans> train_words(std::span<const float> vectors, size_t dimension, const ProductParams& params,
-                           size_t max_iterations = 50);
+Result<KMeans> train_codebook(std::span<const float> vectors, size_t dimension, const ProductParams& params,
+                              size_t max_iterations = 50);
 
 // Distances are asymmetric (ADC): the exact query against the codewords. L2 and cosine encode residuals, the difference
 // of a vector and the centroid of its partition, and need `partitions`; dot encodes the vector itself. Cosine indexes
@@ -26,7 +26,7 @@ Result<QuantizerPtr> product_quantizer(DistanceType type, const TypePtr& item, s
                                        std::shared_ptr<const Centroids> partitions);
 
 // Computes residuals: subtracts from each vector the centroid of its partition.
-void subtract_middles(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
-                      float* rest);
+void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
+                        float* rest);
 
 }  // namespace tamber

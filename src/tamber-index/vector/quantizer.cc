@@ -4,9 +4,9 @@
 
 namespace tamber {
 
-Buffer to_singles(const Array& items) {
+Buffer to_float32(const Array& items) {
   if (items.type->id == TypeId::Float32) return items.values;
-  MutableBuffer singles(items.length * singles_per_item(items.type->id) * sizeof(float));
+  MutableBuffer singles(items.length * floats_per_item(items.type->id) * sizeof(float));
   float* to = singles.as<float>();
   auto widen = [&](auto values) {
     for (auto value : values) *to++ = static_cast<float>(value);
@@ -22,7 +22,7 @@ Buffer to_singles(const Array& items) {
   return std::move(singles).freeze();
 }
 
-ArrayPtr from_singles(std::span<const float> singles, const TypePtr& item) {
+ArrayPtr from_float32(std::span<const float> singles, const TypePtr& item) {
   auto narrow = [&]<class T>(T) {
     std::vector<T> values;
     values.reserve(singles.size());

@@ -120,7 +120,7 @@ TEST(ProductQuantizer, ComparesWithTheWordsOfItsCodes) {
 TEST(ProductQuantizer, LearnsWordsThatVectorsAreLike) {
   constexpr size_t kDimension = 16;
   auto vectors = random_values(2000 * kDimension, 5);
-  auto words = train_words(vectors, kDimension, {.parts = 8, .bits = 8}).value().centroids;
+  auto words = train_codebook(vectors, kDimension, {.parts = 8, .bits = 8}).value().centroids;
   ASSERT_EQ(words.size(), 256 * kDimension);
   Centroids first{std::span<const float>(words).first(512), 2};
   std::vector<uint32_t> which(2000);
@@ -132,7 +132,7 @@ TEST(ProductQuantizer, LearnsWordsThatVectorsAreLike) {
 TEST(ProductQuantizer, RefusesParametersThatDoNotFit) {
   std::vector<float> vectors(300 * 8);
   auto error = [&](ProductParams params, size_t rows) {
-    return train_words(std::span(vectors).first(rows * 8), 8, params).error().message();
+    return train_codebook(std::span(vectors).first(rows * 8), 8, params).error().message();
   };
   EXPECT_EQ(error({.parts = 3}, 300), "num_sub_vectors must divide vector dimension 8, but got 3");
   EXPECT_EQ(error({.parts = 0}, 300), "num_sub_vectors must divide vector dimension 8, but got 0");
@@ -209,10 +209,10 @@ TEST(ScalarQuantizer, KeepsItsStepsFineBesideOutliers) {
 
 TEST(Quantizers, ClusterBytesByTheirBits) {
   auto bytes = make_fixed(uint8(), std::vector<uint8_t>{0x81, 0x02});
-  Buffer singles = to_singles(*bytes);
+  Buffer singles = to_float32(*bytes);
   EXPECT_EQ(std::vector(singles.as<float>().begin(), singles.as<float>().end()),
             (std::vector<float>{1, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0}));
-  EXPECT_TRUE(equal(*from_singles(singles.as<float>(), uint8()), *bytes));
+  EXPECT_TRUE(equal(*from_float32(singles.as<float>(), uint8()), *bytes));
 }
 
 }  // namespace

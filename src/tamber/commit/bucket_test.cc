@@ -76,7 +76,7 @@ class Bucket final : public ForwardingStore {
 };
 
 // Says which versions there are, as a table beside the bucket does.
-class Referee final : public VersionReferee {
+class MemoryManifestStore final : public ExternalManifestStore {
  public:
   std::map<uint64_t, VersionEntry> entries;
 
@@ -117,10 +117,10 @@ class Referee final : public VersionReferee {
 
 class InBucket : public testing::TestWithParam<bool> {
  protected:
-  std::shared_ptr<const Dataset::Place> place_with(std::shared_ptr<VersionReferee> referee) const {
-    return std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
-                                                  std::make_shared<const ObjectStore>(bucket_, StoreOptions(), referee),
-                                                  std::make_shared<Session>(), Cache::disabled());
+  std::shared_ptr<const Dataset::Place> place_with(std::shared_ptr<ExternalManifestStore> manifest_store) const {
+    return std::make_shared<const Dataset::Place>(
+        "t", StorePath().child("t"), std::make_shared<const ObjectStore>(bucket_, StoreOptions(), manifest_store),
+        std::make_shared<Session>(), Cache::disabled());
   }
   Result<Dataset> create(const std::string& name) const {
     (void)place_->store->put(place_->base.child("data").child(name), {});
@@ -161,10 +161,11 @@ class InBucket : public testing::TestWithParam<bool> {
   }
 
   const std::shared_ptr<Bucket> bucket_ = std::make_shared<Bucket>();
-  const std::shared_ptr<Referee> referee_ = GetParam() ? std::make_shared<Referee>() : nullptr;
-  const std::shared_ptr<const Dataset::Place> place_ = place_with(referee_);
+  const std::shared_ptr<MemoryManifestStore> manifest_store_ =
+      GetParam() ? std::make_shared<MemoryManifestStore>() : nullptr;
+  const std::shared_ptr<const Dataset::Place> place_ = place_with(manifest_store_);
 };
-INSTANTIATE_TEST_SUITE_P(Referee, InBucket, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(ManifestStore, InBucket, testing::Bool());
 
 TEST_P(InBucket, ATableMadeWhileItsNameIsDroppedIsWholeOrNotThere) {
   for (std::string moment : {"t/_transactions", "t/_versions"})
@@ -239,10 +240,10 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   EXPECT_EQ(contents(open().value()), "a b c d e");
 }
 
-using WithoutReferee = InBucket;
-INSTANTIATE_TEST_SUITE_P(Referee, WithoutReferee, testing::Values(false));
+using WithoutManifestStore = InBucket;
+INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
 
-TEST_P(WithoutReferee, AWriteWhoseFateIsUnknownSaysSo) {
+TEST_P(WithoutManifestStore, AWriteWhoseFateIsUnknownSaysSo) {
   const Error lost(kStoreBusy, "t", "the connection was closed");
   auto lose = [&](uint64_t version, bool for_good) {
     bucket_->before({"put", manifest(version), {}, lost});
@@ -274,11 +275,12 @@ TEST_P(InBucket, WhateverMeets) {
   };
   std::array<Table, kTables> tables;
   for (int i = 0; i < kTables; ++i) {
-    auto referee = referee_ ? std::make_shared<Referee>() : nullptr;
+    auto manifest_store = manifest_store_ ? std::make_shared<MemoryManifestStore>() : nullptr;
     tables[i].place = std::make_shared<const Dataset::Place>(
         "t", StorePath().child(fmt::format("t{}", i)),
         std::make_shared<const ObjectStore>(
-            i % 4 ? std::static_pointer_cast<StoreClient>(bucket_) : make_memory_store(), StoreOptions(), referee),
+            i % 4 ? std::static_pointer_cast<StoreClient>(bucket_) : make_memory_store(), StoreOptions(),
+            manifest_store),
         std::make_shared<Session>(), Cache::disabled());
   }
   const auto end = Clock::now() + 4s;
@@ -350,17 +352,17 @@ TEST_P(InBucket, WhateverMeets) {
   }
 }
 
-using WithReferee = InBucket;
-INSTANTIATE_TEST_SUITE_P(Referee, WithReferee, testing::Values(true));
+using WithManifestStore = InBucket;
+INSTANTIATE_TEST_SUITE_P(ManifestStore, WithManifestStore, testing::Values(true));
 
-TEST_P(WithReferee, EntriesOfADroppedTableDoNotBlockItsName) {
+TEST_P(WithManifestStore, EntriesOfADroppedTableDoNotBlockItsName) {
   ASSERT_TRUE(create("a"));
-  auto left = referee_->entries;
+  auto left = manifest_store_->entries;
   auto staged = left[1];
   staged.path = StorePath::parse(manifest(1) + "-" + make_uuid_text()).value();
   ASSERT_TRUE(drop());
   for (const VersionEntry& entry : {left[1], staged}) {
-    referee_->entries[1] = entry;
+    manifest_store_->entries[1] = entry;
     EXPECT_TRUE(open().error().is(kDatasetNotFound));
     auto made = create("b");
     ASSERT_TRUE(made) << made.error().display();
@@ -376,13 +378,13 @@ TEST_P(WithReferee, EntriesOfADroppedTableDoNotBlockItsName) {
   EXPECT_TRUE(create("e"));
 }
 
-// Who may write to the referee's table must not have the program read or remove anything else.
-TEST_P(WithReferee, EntriesThatNameOtherObjectsAreRefused) {
+// Who may write to the manifest store's table must not have the program read or remove anything else.
+TEST_P(WithManifestStore, EntriesThatNameOtherObjectsAreRefused) {
   ASSERT_TRUE(create("a"));
   for (std::string path : {"payroll/backup.tar", "t/_versions/1.manifest-x/y", "t/data/a", "u/_versions/7.manifest"}) {
     auto object = StorePath::parse(path).value();
     ASSERT_TRUE(place_->store->put(object, Buffer::copy_of("x")));
-    referee_->entries[7] = {7, object};
+    manifest_store_->entries[7] = {7, object};
     EXPECT_TRUE(open().error().is(kCorruptFile)) << path;
     EXPECT_TRUE(place_->store->exists(object).value()) << path;
   }

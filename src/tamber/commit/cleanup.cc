@@ -287,7 +287,7 @@ class Cleanup {
     }
     TRY(remove(garbage, stats));
     // Not everybody who may remove objects may also list uploads.
-    if (auto ended = store_.client().end_uploads(dataset_.base(), settled); !ended)
+    if (auto ended = store_.client().abort_uploads(dataset_.base(), settled); !ended)
       log_debug("tamber::cleanup", "abandoned uploads may still take space: {}", ended.error().display());
     if (strays.empty()) return {};
     // Machines sleep, and clocks jump: what looks as if it had been left long ago may be about to get its version. Who

@@ -98,12 +98,12 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
 }
 
 // Whether a version came so late that its number had been used, and cleaned up with the version before: then the newer
-// ones know nothing of it. Where a referee gives out the numbers, none comes twice.
+// ones know nothing of it. Where a manifest store gives out the numbers, none comes twice.
 Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   const ObjectStore& store = *made.store();
   auto there = TRY(made.place()->versions.list(before.version()));
   auto next = std::ranges::upper_bound(there, made.version(), {}, &ManifestLocation::version);
-  if (store.referee() || next == there.end() || there.front().version == before.version()) return false;
+  if (store.manifest_store() || next == there.end() || there.front().version == before.version()) return false;
   // Or somebody has built on it already, and cleaned up behind it.
   FileNames older, ours, theirs;
   add_files({*before.manifest(), *before.indices()}, older);
@@ -284,7 +284,7 @@ Result<> join_records(const IndexList& read, const Dataset& newest, IndexMetadat
     if (!record) return PendingCompactions();
     return read_pending(*newest.store(), newest.base(), *record);
   };
-  PendingCompactions joined = join_pending(TRY(content(before)), TRY(content(&ours)), TRY(content(theirs)));
+  PendingCompactions joined = merge_pending(TRY(content(before)), TRY(content(&ours)), TRY(content(theirs)));
   ours = TRY(
       write_pending(*newest.store(), newest.base(), joined, written_fragments(joined), ours.dataset_version, &ours));
   return {};
@@ -309,7 +309,7 @@ Result<NextVersion> version_after(const Dataset& newest, const Transaction& tran
   NextVersion next =
       TRY(restore ? restored_version(newest, restore->version)
                   : next_version(transaction, newest.manifest().get(), complete_indices(newest), options));
-  follow_pending(*newest.store(), newest.base(), next.indices);
+  remap_fragment_bitmaps(*newest.store(), newest.base(), next.indices);
   TRY(adopt_dictionaries(*newest.place(), newest.manifest().get(), next.manifest));
   TRY(complete_fragments(newest, next.manifest));
   repair_field_ids(next.manifest);
@@ -326,7 +326,7 @@ uint64_t now() {
 // would notice.
 void check_create_only(const Dataset::Place& place, const std::string& transaction_file,
                        const Transaction& transaction) {
-  if (!place.store->traits().unproven_create_only) return;
+  if (!place.store->traits().unreliable_conditional_put) return;
   auto bytes = encode_transaction(transaction);
   StorePath path = place.base.child("_transactions").child(transaction_file);
   if (bytes && place.store->client().put(path, *bytes, IfExists::Fail))
@@ -349,7 +349,7 @@ Result<std::optional<ManifestLocation>> find_own(const Dataset::Place& place, ui
 // Nothing when somebody else published this version first.
 Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
                                        const Transaction& transaction, const std::string& transaction_file,
-                                       NamingScheme scheme, HeldDirectory* folder) {
+                                       NamingScheme scheme, DirectoryHandle* folder) {
   next.manifest.transaction_file = transaction_file;
   next.manifest.timestamp = now();
   auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
@@ -367,7 +367,7 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
 
 // Makes a version outside the row.
 Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& transaction, const VersionOptions& options,
-                                 uint32_t attempts, HeldDirectory* folder) {
+                                 uint32_t attempts, DirectoryHandle* folder) {
   std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
   NextVersion next = TRY(version_after(dataset, transaction, options));
   for (uint32_t attempt = 0; attempt < attempts; ++attempt) {
@@ -440,8 +440,8 @@ class Commit {
 
   Result<std::optional<Dataset>> look();
   Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
-  Result<Dataset> publish(Next next, std::shared_ptr<HeldDirectory> held, std::chrono::steady_clock::time_point looked,
-                          WriterTurn& turn);
+  Result<Dataset> publish(Next next, std::shared_ptr<DirectoryHandle> held,
+                          std::chrono::steady_clock::time_point looked, WriterTurn& turn);
 
   const CommitOptions& options_;
   Dataset newest_;  // that the next version builds on
@@ -494,7 +494,7 @@ Result<std::optional<Dataset>> Commit::look() {
   // Over a network, the version that can't be read may be the one that this write has just made: whoever took that for
   // a conflict would write the rows twice, or remove their files.
   if (!changes && is_conflict(changes.error()) && tried_ && newest_.store()->traits().remote &&
-      !newest_.store()->referee())
+      !newest_.store()->manifest_store())
     return unknown_outcome(newest_.version() + 1, changes.error());
   auto published = TRY(std::move(changes));
   for (auto& one : published)
@@ -568,7 +568,7 @@ void Commit::remove_files() {
   for (const StorePath& path : std::exchange(joined_, {})) (void)newest_.store()->remove(path);
 }
 
-Result<Dataset> Commit::publish(Next next, std::shared_ptr<HeldDirectory> held,
+Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held,
                                 std::chrono::steady_clock::time_point looked, WriterTurn& turn) {
   uint64_t number = newest_.version() + 1;
   unseen_ = std::exchange(tried_, number) == number ? unseen_ + 1 : 0;

@@ -49,7 +49,7 @@ struct CreateOptions {
   OpenOptions open = {};
   CommitOptions commit = {};
   // From Versions::begin(), for who writes data files first.
-  std::shared_ptr<HeldDirectory> folder = {};
+  std::shared_ptr<DirectoryHandle> folder = {};
   bool v2_manifest_paths = false;  // names that list newest first
   bool stable_row_ids = false;
 };

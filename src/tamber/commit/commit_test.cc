@@ -255,7 +255,7 @@ TEST_F(Commit, WhoNeedsAnOldVersionWaitsForCleanups) {
   auto table = append(create(uri_).value(), "a").value();
   auto cleanup = table.place()->versions.hold_alone({}).value();
   ASSERT_TRUE(cleanup);
-  UnderStop impatient(Stop::within(std::chrono::milliseconds(20)));
+  CancellationScope impatient(Stop::within(std::chrono::milliseconds(20)));
   EXPECT_TRUE(commit(table, {2, op::Restore{1}}).error().is(kTimedOut));
   EXPECT_TRUE(Tags(table).create("first", 1).error().is(kTimedOut));
   EXPECT_TRUE(append(table, "b"));  // takes no harm
@@ -280,9 +280,9 @@ TEST_F(Commit, VersionsThatCannotBeChecked) {
   EXPECT_EQ(contents(append(late.latest().value(), "e").value()), "a b c d e");
 }
 
-class FailingReferee final : public VersionReferee {
+class FailingManifestStore final : public ExternalManifestStore {
  public:
-  explicit FailingReferee(Failure& call) : call(call) {}
+  explicit FailingManifestStore(Failure& call) : call(call) {}
 
   Result<std::optional<VersionEntry>> latest(const std::string&) override {
     return call([&]() -> Result<std::optional<VersionEntry>> {
@@ -317,17 +317,17 @@ class FailingReferee final : public VersionReferee {
 
 TEST_F(Commit, WhicheverCallOfTheStoreFails) {
   int failures = 0;
-  for (auto [afterwards, refereed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
+  for (auto [afterwards, with_manifest_store] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
     for (size_t step = 1; step < std::size(kSteps); ++step)
       for (int n = 1;; ++n) {
         SCOPED_TRACE(fmt::format("call {} of step {}{}", n, step, afterwards ? ", afterwards" : "") +
-                     (refereed ? ", with a referee" : ""));
+                     (with_manifest_store ? ", with a manifest store" : ""));
         Failure failure{.afterwards = afterwards};
         auto client = std::make_shared<FailingStore>(failure);
-        auto referee = refereed ? std::make_shared<FailingReferee>(failure) : nullptr;
+        auto manifest_store = with_manifest_store ? std::make_shared<FailingManifestStore>(failure) : nullptr;
         client->shape = {.lists_in_order = n % 2 == 0, .at_once = 4};
         auto place = std::make_shared<const Dataset::Place>(
-            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), referee),
+            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), manifest_store),
             std::make_shared<Session>(), Cache::disabled());
         Manifest empty = version_of({});
         auto location = place->versions.publish(empty, {}, NamingScheme::V2).value();

@@ -23,7 +23,7 @@ Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before,
       auto path = place.base.child("data").child(file.path);
       auto opened = TRY(files.open(path, 0, file.size.get()));
       // Empty in the oldest files, which have no values that the table lacks.
-      Schema stored = TRY(FileReader::open(opened, file.first_fields())).metadata()->schema;
+      Schema stored = TRY(FileReader::open(opened, file.original_fields())).metadata()->schema;
       TRY(load_dictionaries(stored, *opened.reader()));
       for (const Field* theirs : stored.all_fields()) {
         Field* ours = schema.field(theirs->id);

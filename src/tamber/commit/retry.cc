@@ -41,7 +41,7 @@ Result<> WriteRetry::wait_after(const Error& failure) {
     slots = 4u << std::min(conflicts_++, 3u);
   }
   if (queues_) slot_ = std::chrono::milliseconds(1);
-  UnderStop limit(next_limit());
+  CancellationScope limit(next_limit());
   auto waited = pause(random_below(slots) * slot_);
   if (!waited && limits_.time && elapsed() >= *limits_.time) return out_of_time();
   return waited;

@@ -58,7 +58,7 @@ std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, bool queue
   WriteRetry retry(limits, queues);
   for (;;) {
     auto made = [&] {
-      UnderStop limit(retry.next_limit());
+      CancellationScope limit(retry.next_limit());
       return attempt();
     }();
     if (made) return made;

@@ -97,7 +97,7 @@ Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const Manifest
     return fail(kDatasetNotFound, location.path.text(), file.error().display());
   }
   TRY(file->manifest.check_readable());
-  follow_pending(*place->store, place->base, file->indices);
+  remap_fragment_bitmaps(*place->store, place->base, file->indices);
   return Dataset(std::move(place),
                  Record{std::make_shared<const Manifest>(std::move(file->manifest)),
                         std::make_shared<const std::vector<IndexMetadata>>(std::move(file->indices)), location});

@@ -40,7 +40,7 @@ Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata
     return fail(
         kCorruptFile, file.path,
         fmt::format("it has {} fields, and its table names {}", metadata.column_sizes.size(), file.fields.size()));
-  const std::vector<int32_t>& first = file.first_fields();
+  const std::vector<int32_t>& first = file.original_fields();
   std::vector<int32_t> own = metadata.schema.field_ids(), named = first, columns;
   std::ranges::sort(own);
   std::ranges::sort(named);
@@ -71,7 +71,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
-    metadata = TRY(FileReader::open(scheduled, file.first_fields())).metadata();
+    metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
   if (metadata->version == FileVersion::Legacy && version != metadata->version)
@@ -151,7 +151,7 @@ std::optional<FileBatch> FragmentRead::next() {
     RecordBatch batch = TRY(state.join(std::move(parts), count));
     if (state.schema == state.stored && !state.row_columns.deletions) return batch;
     RowSelection rows = TRY(plan->rows.slice(at, count));
-    batch = TRY(finish_rows(batch, rows, state.row_columns));
+    batch = TRY(drop_deleted_rows(batch, rows, state.row_columns));
     batch.schema = state.schema;
     return batch;
   };

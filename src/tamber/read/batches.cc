@@ -139,7 +139,7 @@ Result<std::optional<std::vector<RowRange>>> find(const FileFragment& fragment, 
 
 }  // namespace
 
-std::optional<std::vector<RowRange>> find_batches(const FileFragment& fragment, const ExpressionPtr& condition) {
+std::optional<std::vector<RowRange>> prune_by_statistics(const FileFragment& fragment, const ExpressionPtr& condition) {
   auto found = find(fragment, condition);
   if (found) return *std::move(found);
   log_warning("tamber::io::exec::pushdown_scan", "Reading all batches of fragment {}: {}", fragment.id(),

@@ -9,6 +9,6 @@ namespace tamber {
 
 // Ranges of a fragment's rows, ascending, that have every row for which the condition is true. Nothing where its files
 // don't tell, or can't be asked: then that is any row.
-std::optional<std::vector<RowRange>> find_batches(const FileFragment& fragment, const ExpressionPtr& condition);
+std::optional<std::vector<RowRange>> prune_by_statistics(const FileFragment& fragment, const ExpressionPtr& condition);
 
 }  // namespace tamber

@@ -21,7 +21,7 @@ class Finder {
       : dataset_(dataset), records_(std::move(records)), most_(most), context_(context) {}
 
   // The rows for which a condition may be true, or may be false; nothing when these may be any.
-  Result<std::optional<RowsFound>> find(const ExpressionPtr& condition, bool wanted) {
+  Result<std::optional<CandidateRows>> find(const ExpressionPtr& condition, bool wanted) {
     const Expression& e = *condition;
     switch (e.kind) {
       case Kind::Not: return find(e.args[0], !wanted);
@@ -45,10 +45,10 @@ class Finder {
   };
   using Questions = std::vector<Question>;  // rows that one of them finds
 
-  Result<std::optional<RowsFound>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
-    std::optional<RowsFound> found;
+  Result<std::optional<CandidateRows>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
+    std::optional<CandidateRows> found;
     bool tested = false;  // some condition is left to be tested
-    auto add = [&](std::optional<RowsFound> more) {
+    auto add = [&](std::optional<CandidateRows> more) {
       if (!more) {
         tested = true;
       } else if (!found) {
@@ -77,15 +77,15 @@ class Finder {
     return found;
   }
 
-  Result<std::optional<RowsFound>> any(std::span<const ExpressionPtr> conditions, bool wanted) {
-    std::optional<RowsFound> found;
+  Result<std::optional<CandidateRows>> any(std::span<const ExpressionPtr> conditions, bool wanted) {
+    std::optional<CandidateRows> found;
     for (const ExpressionPtr& condition : conditions)
       if (!unite(found, TRY(find(condition, wanted)))) return std::nullopt;
     return found;
   }
 
   // The rows that a condition names itself: _rowid = …, _rowid IN (…), and the same of _rowaddr.
-  Result<std::optional<RowsFound>> named_rows(const Expression& e, bool wanted) const {
+  Result<std::optional<CandidateRows>> named_rows(const Expression& e, bool wanted) const {
     bool equal = e.kind == Kind::Binary && e.op == Operator::Equal;
     if ((!equal && e.kind != Kind::In) || e.negated == wanted || e.args[0]->kind != Kind::Column) return std::nullopt;
     if (e.args[0]->name != kRowId && e.args[0]->name != kRowAddress) return std::nullopt;
@@ -94,7 +94,7 @@ class Finder {
       if (value->kind != Kind::Literal || value->value->type->id != TypeId::UInt64) return std::nullopt;
       if (value->value->is_valid(0)) names.push_back(value->value->as<uint64_t>()[0]);
     }
-    RowsFound found{RowIdTreeMap(names), {}};
+    CandidateRows found{RowIdTreeMap(names), {}};
     if (e.args[0]->name == kRowId)
       if (auto ids = TRY(load_row_ids(dataset_))) found.rows = ids->addresses_of(found.rows);
     for (const Fragment& fragment : *dataset_.manifest()->fragments)
@@ -102,12 +102,12 @@ class Finder {
     return found;
   }
 
-  Result<std::optional<RowsFound>> any_of(const Questions& asked) {
-    std::optional<RowsFound> found;
+  Result<std::optional<CandidateRows>> any_of(const Questions& asked) {
+    std::optional<CandidateRows> found;
     for (const auto& [index, query] : asked) {
       auto rows = TRY(index->find(query, most_, context_));
       if (!rows) return std::nullopt;
-      RowsFound part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
+      CandidateRows part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
       for (const Fragment& fragment : *dataset_.manifest()->fragments)
         if (auto id = static_cast<uint32_t>(fragment.id); !index->fragments.contains(id)) part.rows.insert_fragment(id);
       unite(found, std::move(part));
@@ -115,7 +115,7 @@ class Finder {
     return found;
   }
 
-  static bool unite(std::optional<RowsFound>& found, std::optional<RowsFound> more) {
+  static bool unite(std::optional<CandidateRows>& found, std::optional<CandidateRows> more) {
     if (!more) return false;
     if (found) {
       found->rows |= more->rows;
@@ -196,8 +196,8 @@ class Finder {
 
 }  // namespace
 
-std::optional<RowsFound> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
-                                   const TaskContext& context) {
+std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
+                                       const TaskContext& context) {
   auto found = Finder(dataset, dataset.indices(), most, context).find(filter, true);
   if (found) return *std::move(found);
   warn_once(dataset, fmt::format("Searching without an index: {}", found.error().display()));

@@ -47,7 +47,7 @@ PlanNodePtr search() {
   auto key = make_fixed(float32(), std::vector<float>(kDimension, 0.5f));
   auto query = ColumnQuery::make(DistanceType::L2, vectors.fields[0].type(), *key).value();
   ScanOptions scan{.projection = std::make_shared<const Schema>(vectors), .with_row_address = true};
-  return nearest_first(add_distances(scan_fragments(*table.dataset, scan), 0, query, 10), 10);
+  return top_k_by_distance(add_distances(scan_fragments(*table.dataset, scan), 0, query, 10), 10);
 }
 
 // So many searches at the same time.

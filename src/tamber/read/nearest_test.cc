@@ -28,7 +28,7 @@ ColumnQuery query(std::vector<float> items, DistanceType type = DistanceType::L2
 
 PlanNodePtr nearest_rows(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count,
                          DistanceRange range = {}) {
-  return nearest_first(add_distances(std::move(input), vectors, std::move(query), count, range), count);
+  return top_k_by_distance(add_distances(std::move(input), vectors, std::move(query), count, range), count);
 }
 
 RecordBatch run(const PlanNodePtr& plan) {
@@ -113,7 +113,7 @@ TEST(Nearest, ReportsAFailingInput) {
     const ArrowSchemaPtr& schema() const override { return columns; }
     std::span<const PlanNodePtr> inputs() const override { return {}; }
     Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-      return run_ahead(columns, TRY(tasks(context)));
+      return run_parallel(columns, TRY(tasks(context)));
     }
     Result<BatchTasksPtr> tasks(const TaskContext&) const override {
       struct Tasks final : BatchTasks {

@@ -22,7 +22,7 @@ constexpr uint64_t kWorthAnIndex = 64;
 
 // Batches of long texts end here: as many as there are cores are in memory at the same time. Compaction writes pages of
 // them, and only where a hundred rows come together it notices that texts repeat.
-constexpr uint64_t kMostBytes = 16 << 20;
+constexpr uint64_t kMaxBytes = 16 << 20;
 // Columns that are read only for the rows found may take so many times as much: mostly these are few.
 constexpr uint64_t kTimesFound = 4;
 
@@ -175,7 +175,7 @@ class ScanTasks final : public BatchTasks {
     RowSizes sizes;
     sizes.add(reader_->row_sizes(), kTimesFound);
     if (rest_) sizes.add(rest_->row_sizes());
-    return {kMostBytes * kTimesFound, std::make_shared<const RowSizes>(std::move(sizes))};
+    return {kMaxBytes * kTimesFound, std::make_shared<const RowSizes>(std::move(sizes))};
   }
 
   Result<> begin() {
@@ -184,7 +184,7 @@ class ScanTasks final : public BatchTasks {
       uint64_t rows = 0;
       for (const Fragment& record : *options_.fragments) rows += record.physical_rows.value_or(0);
       if (auto found = find_rows(dataset_, filter_->condition(), rows / kWorthAnIndex, context_))
-        options_.found = std::make_shared<const RowsFound>(*std::move(found));
+        options_.found = std::make_shared<const CandidateRows>(*std::move(found));
     }
     parts_ = TRY(select_parts(dataset_, options_));
     size_t ahead = kFragmentsAhead.value_or(2 * dataset_.store()->traits().at_once);
@@ -199,7 +199,7 @@ class ScanTasks final : public BatchTasks {
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
         if (filter_ && !part.exact) {
           OpenPart open{&part, TRY(filter_->open(part.fragment, read))};
-          if (!part.found && !part.live_rows) open.batches = find_batches(part.fragment, filter_->condition());
+          if (!part.found && !part.live_rows) open.batches = prune_by_statistics(part.fragment, filter_->condition());
           return open;
         }
         return OpenPart{&part, {TRY(part.fragment.open(*options_.projection, read)), {}}};
@@ -246,7 +246,7 @@ class ScanNode final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    return run_ahead(schema_, TRY(tasks(context)));
+    return run_parallel(schema_, TRY(tasks(context)));
   }
   Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
     return std::make_unique<ScanTasks>(dataset_, options_, filter_, context);

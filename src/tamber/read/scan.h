@@ -14,12 +14,12 @@ namespace tamber {
 uint32_t rows_of_batch(const Schema& schema, bool remote);
 
 struct ScanOptions {
-  SchemaPtr projection;                         // a part of the table's schema
-  FragmentList fragments = {};                  // all of the version's when not given
-  std::optional<RowRange> rows = {};            // of those not deleted, counted over the fragments
-  std::shared_ptr<const RowsFound> found = {};  // no others are looked at; what indexes find when not given
-  std::optional<uint32_t> batch_size = {};      // what suits the columns' width when not given
-  std::optional<uint32_t> most_rows = {};       // of a batch, when its size is not given
+  SchemaPtr projection;                             // a part of the table's schema
+  FragmentList fragments = {};                      // all of the version's when not given
+  std::optional<RowRange> rows = {};                // of those not deleted, counted over the fragments
+  std::shared_ptr<const CandidateRows> found = {};  // no others are looked at; what indexes find when not given
+  std::optional<uint32_t> batch_size = {};          // what suits the columns' width when not given
+  std::optional<uint32_t> most_rows = {};           // of a batch, when its size is not given
   bool with_row_id = false;
   bool with_row_address = false;
   bool keep_deleted = false;                     // deleted rows too, without id and address; not with `rows` or `found`

@@ -308,7 +308,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
       ColumnQuery::make(nearest->distance.value_or(DistanceType::L2), table.field(nearest->column)->type(), *vector));
   PlanNodePtr rows = TRY(scan_vectors(outline, fragments, outline.row_id));
   rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), nearest->range);
-  rows = take_columns(dataset, nearest_first(std::move(rows), searched_rows()), outline.early);
+  rows = take_columns(dataset, top_k_by_distance(std::move(rows), searched_rows()), outline.early);
   return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
 }
 
@@ -327,13 +327,13 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
 
   bool exact = nearest->refine || !missing->empty() || type.in_lists;
   uint64_t count = searched_rows(), factor = type.in_lists ? kMoreOfLists : nearest->refine.value_or(1);
-  if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->effort &&
-      *nearest->effort / nearest->refine.value_or(1) < nearest->count)
+  if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->ef_search &&
+      *nearest->ef_search / nearest->refine.value_or(1) < nearest->count)
     return fail(kIndexError, "ef must be greater than or equal to k");
   uint64_t most_partitions = nearest->most_partitions.value_or(UINT64_MAX);
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
                     .partitions = {0, std::min(nearest->partitions, most_partitions)},
-                    .effort = nearest->effort};
+                    .ef_search = nearest->ef_search};
   if (!exact) query.range = nearest->range;
   // What the index finds, measured exactly if need be, when that has the last word on the range too.
   auto look = [&]() -> Result<PlanNodePtr> {
@@ -346,9 +346,9 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
                                                    .fragments = covered_by(dataset, index),
                                                    .with_row_address = true}));
       query.vector = vector->slice(at, type.dimension);
-      found.push_back(nearest_first(rank_rows(index, query, std::move(allowed), most_partitions), query.count));
+      found.push_back(top_k_by_distance(rank_rows(index, query, std::move(allowed), most_partitions), query.count));
     }
-    PlanNodePtr rows = unite_rows(std::move(found));
+    PlanNodePtr rows = union_all(std::move(found));
     if (!exact) return rows;
     auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
     std::vector<std::string> address{std::string(kRowAddress)};
@@ -356,9 +356,9 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
     std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), table, nearest->column, address))};
     if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, missing, false)));
     auto with_distance = TRY(ColumnQuery::make(distance, type.column, *vector));
-    rows = add_distances(unite_rows(std::move(sources)), 0, std::move(with_distance), count,
+    rows = add_distances(union_all(std::move(sources)), 0, std::move(with_distance), count,
                          {.lower = nearest->range.lower});
-    return nearest_first(std::move(rows), count);
+    return top_k_by_distance(std::move(rows), count);
   };
   std::vector<PlanNodePtr> looks{TRY(look())};
   // Rows that are too near take the places of others, so more are looked at until there are enough, or no more.
@@ -432,7 +432,7 @@ Result<BatchStreamPtr> Scanner::stream(const TaskContext& context) const {
   auto rows = TRY(run_plan(*TRY(plan()), query_context(context)));
   if (!strict_batch_size) return rows;
   uint64_t exactly = batch_size ? kScanBatchRows.value_or(*batch_size) : kScanBatchRows.value();
-  return cut_anew(std::move(rows), std::max<uint64_t>(exactly, 1));
+  return rebatch(std::move(rows), std::max<uint64_t>(exactly, 1));
 }
 
 Result<bool> Scanner::selects_all() const {

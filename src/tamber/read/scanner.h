@@ -34,7 +34,7 @@ struct NearestQuery {
   uint64_t partitions = 20;
   std::optional<uint64_t> most_partitions = {};  // all when not given
   std::optional<uint32_t> refine = {};           // so many times as many rows are compared exactly
-  std::optional<uint64_t> effort = {};           // rows that a graph search keeps in sight
+  std::optional<uint64_t> ef_search = {};        // rows that a graph search keeps in sight
   bool only_indexed = false;                     // leaves out rows that no index has yet
 };
 

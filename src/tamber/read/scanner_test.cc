@@ -205,7 +205,7 @@ TEST(Scanner, FindsWholeRows) {
 
 // Nothing else is read, and rows are tested only where more were found than fulfil the condition.
 TEST(Scan, LooksOnlyAtTheRowsThatWereFound) {
-  RowsFound found{.exact = {0}};
+  CandidateRows found{.exact = {0}};
   for (uint32_t offset : {3, 4, 9'000}) found.rows.insert(row_address(0, offset));
   for (uint32_t offset : {9, 10, 11, 12}) found.rows.insert(row_address(1, offset));
   RoaringBitmap others;
@@ -215,7 +215,7 @@ TEST(Scan, LooksOnlyAtTheRowsThatWereFound) {
   auto ids = [&](std::vector<std::string> columns) {
     auto condition = planner.parse_filter("id % 2 = 0", TrailingText::Refuse).value();
     ScanOptions options{.projection = std::make_shared<const Schema>(table().schema()->project(columns).value()),
-                        .found = std::make_shared<const RowsFound>(found)};
+                        .found = std::make_shared<const CandidateRows>(found)};
     auto stream = scan_where(table(), options, condition).value()->execute({}).value();
     return concat(stream->schema(), collect(*stream).value()).value();
   };

@@ -99,7 +99,7 @@ class RankStream final : public BatchStream {
     std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts;
     for (size_t i = 0; i < index_.parts.size(); ++i)
       parts.emplace_back(TRY(index_.parts[i].index->rank(query_, before_[i], context_)), index_.parts[i].moves);
-    stream_ = run_ahead(schema_, std::make_unique<RankTasks>(schema_, std::move(parts)));
+    stream_ = run_parallel(schema_, std::make_unique<RankTasks>(schema_, std::move(parts)));
     return {};
   }
 

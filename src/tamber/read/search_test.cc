@@ -144,8 +144,8 @@ TEST(VectorSearch, RefusesQueriesWithoutADistance) {
   Dataset table = new_table(rows(300, 0, 1));
   VectorParams graph{.codes = VectorParams::Codes::Scalar, .graph = GraphParams(), .partitions = 1};
   table = create_index(table, {.column = "vector", .kind = "Vector", .params = graph}).value();
-  EXPECT_EQ(search(table, {.count = 10, .refine = 2, .effort = 19}), "ef must be greater than or equal to k");
-  EXPECT_EQ(std::ranges::count(search(table, {.count = 10, .refine = 2, .effort = 20}), '{'), 10);
+  EXPECT_EQ(search(table, {.count = 10, .refine = 2, .ef_search = 19}), "ef must be greater than or equal to k");
+  EXPECT_EQ(std::ranges::count(search(table, {.count = 10, .refine = 2, .ef_search = 20}), '{'), 10);
   for (bool use_index : {true, false}) {
     NearestQuery query{.vector = make_fixed(float32(), std::vector<float>{1, NAN, 0, 0}), .use_index = use_index};
     EXPECT_EQ(search(table, query), "Query vector must not have null or NaN inside");

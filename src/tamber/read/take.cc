@@ -39,7 +39,7 @@ class RowFetcher {
     // Rows of a scan come fragment by fragment; winners of a search come in any order.
     std::vector<Group> groups;
     std::unordered_map<uint32_t, uint32_t> group_of;
-    std::vector<RowOf> places(addresses.size());
+    std::vector<RowRef> places(addresses.size());
     constexpr uint32_t kNoRow = UINT32_MAX;
     bool any_null = false;
     for (size_t i = 0; i < addresses.size(); ++i) {
@@ -72,7 +72,7 @@ class RowFetcher {
         if (!fields) fields = TRY(with_address());
         RecordBatch null_row{fields, 1, {}};
         for (const auto& field : fields->fields) null_row.columns.push_back(make_nulls(field->type, 1));
-        for (RowOf& place : places)
+        for (RowRef& place : places)
           if (place.array == kNoRow) place = {static_cast<uint32_t>(parts.size()), 0};
         parts.push_back(std::move(null_row));
       }
@@ -87,7 +87,7 @@ class RowFetcher {
   }
 
  private:
-  static constexpr size_t kMostOpen = 64;
+  static constexpr size_t kMaxOpen = 64;
 
   Result<ArrowSchemaPtr> with_address() const {
     auto fields = columns_arrow_->fields;
@@ -102,7 +102,7 @@ class RowFetcher {
       auto known = readers_.find(fragment);
       if (known != readers_.end())
         once = known->second;
-      else if (readers_.size() < kMostOpen)
+      else if (readers_.size() < kMaxOpen)
         readers_.emplace(fragment, once);
     }
     auto reader = TRY(once->get([&]() -> Result<FragmentReader> {

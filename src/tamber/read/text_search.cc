@@ -149,7 +149,7 @@ class TextPlanner {
   Result<PlanNodePtr> plan(const MatchQuery& query, std::optional<uint64_t> limit) const {
     TextQuery text{
         .words = query.terms, .all = query.all, .prefix = query.prefix_length, .expansions = query.max_expansions};
-    if (query.fuzziness) text.typos = query.fuzziness;
+    if (query.fuzziness) text.max_edits = query.fuzziness;
     auto rows = TRY(search(query.column, std::move(text), limit));
     if (query.boost == 1) return rows;
     // The best rows stay in front, even if their scores become negative.
@@ -245,7 +245,7 @@ class TextPlanner {
       sources.push_back(
           TRY(select(std::move(rows), {{address, kRowAddress}, {platform::column(std::string(kScore)), kScore}})));
     }
-    PlanNodePtr rows = unite_rows(std::move(sources));
+    PlanNodePtr rows = union_all(std::move(sources));
     return limit ? best_first(std::move(rows), *limit < UINT64_MAX ? limit : std::nullopt) : rows;
   }
 

@@ -11,10 +11,10 @@ namespace tamber {
 namespace {
 
 // All fragments, without a look at their rows.
-Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
+Result<RowsToDelete::Deleted> delete_all(const Dataset& dataset) {
   auto fragments = dataset.fragments();
   auto deleted = TRY(FileFragment::deletions_of(fragments));
-  FoundRows::Deleted all;
+  RowsToDelete::Deleted all;
   all.num_rows = TRY(dataset.count_rows());
   for (size_t i = 0; i < fragments.size(); ++i) {
     all.emptied.push_back(fragments[i].id());
@@ -24,8 +24,8 @@ Result<FoundRows::Deleted> delete_all(const Dataset& dataset) {
   return all;
 }
 
-Result<FoundRows::Deleted> delete_found(const Scanner& scanner, NewFiles& files) {
-  FoundRows found;
+Result<RowsToDelete::Deleted> delete_found(const Scanner& scanner, NewFiles& files) {
+  RowsToDelete found;
   auto stream = TRY(scanner.stream());
   while (auto batch = TRY(stream->next())) found.add(batch->column<uint64_t>(0));
   return found.remove_from(scanner.dataset, files);
@@ -33,7 +33,7 @@ Result<FoundRows::Deleted> delete_found(const Scanner& scanner, NewFiles& files)
 
 }  // namespace
 
-void FoundRows::add(std::span<const uint64_t> addresses) {
+void RowsToDelete::add(std::span<const uint64_t> addresses) {
   for (uint64_t address : addresses) {
     if (fragments_.empty() || fragments_.back().first != fragment_of(address))
       fragments_.push_back({fragment_of(address), {}});
@@ -41,7 +41,7 @@ void FoundRows::add(std::span<const uint64_t> addresses) {
   }
 }
 
-Result<FoundRows::Deleted> FoundRows::remove_from(const Dataset& dataset, NewFiles& files) const {
+Result<RowsToDelete::Deleted> RowsToDelete::remove_from(const Dataset& dataset, NewFiles& files) const {
   using Left = std::optional<Fragment>;
   auto left = TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<Left> {
     Left fragment = TRY(dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second));

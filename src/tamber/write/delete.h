@@ -11,7 +11,7 @@ namespace tamber {
 Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, uint64_t* num_rows = nullptr);
 
 // Rows to be deleted, as a scan finds them: fragment by fragment.
-class FoundRows {
+class RowsToDelete {
  public:
   void add(std::span<const uint64_t> addresses);
 

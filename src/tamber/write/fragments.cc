@@ -124,7 +124,7 @@ class VectorCheck final : public BatchStream {
     auto batch = TRY(rows_.next());
     for (size_t i = 0; batch && i < batch->columns.size(); ++i) {
       if (warned_.contains(i)) continue;
-      size_t count = count_vectors_with_holes(*batch->columns[i]);
+      size_t count = count_vectors_with_null_or_nan(*batch->columns[i]);
       if (count == 0) continue;
       warned_.insert(i);
       log_warning("tamber::dataset::write::insert",

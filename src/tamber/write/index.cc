@@ -316,7 +316,8 @@ Result<Dataset> commit_indexes(const Dataset& dataset, op::CreateIndex change) {
 
 }  // namespace
 
-Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options) {
+Result<decltype(VectorParams::precomputed_partitions)> read_partitions(const std::string& uri,
+                                                                       const OpenOptions& options) {
   log(LogLevel::Info, "tamber::index::vector::ivf", "Loading precomputed partitions from file: {}",
       without_secrets(uri));
   Dataset table = TRY(Dataset::open(uri, options));

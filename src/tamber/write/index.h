@@ -15,7 +15,8 @@ struct IndexRequest {
 };
 // Where rows belong in a vector index, if that was found out elsewhere: the columns `row_id` and `partition` of a
 // table.
-Result<decltype(VectorParams::partition_of)> read_partitions(const std::string& uri, const OpenOptions& options = {});
+Result<decltype(VectorParams::precomputed_partitions)> read_partitions(const std::string& uri,
+                                                                       const OpenOptions& options = {});
 
 // Builds an index of all rows that there are, and returns the version that has it. Rows that come later are found
 // without it.

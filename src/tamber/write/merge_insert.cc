@@ -26,9 +26,9 @@ constexpr int32_t kElsewhere = -2;
 struct Source {
   Schema columns;
   std::vector<RecordBatch> batches;
-  std::vector<RowOf> places;  // of each row
-  std::vector<size_t> keys;   // positions of the key's columns
-  bool whole;                 // they have all columns of the table
+  std::vector<RowRef> places;  // of each row
+  std::vector<size_t> keys;    // positions of the key's columns
+  bool whole;                  // they have all columns of the table
 
   static Result<Source> make(const Schema& table, const ArrowSchema& schema, const std::vector<RecordBatch>& rows,
                              const MergeInsertOptions& options);
@@ -249,7 +249,7 @@ class Join {
 
   Result<RecordBatch> pair(const RecordBatch& batch, const std::vector<KeyTable::Match>& matches) const {
     std::vector<uint32_t> old_rows;
-    std::vector<RowOf> new_rows;
+    std::vector<RowRef> new_rows;
     for (auto match : matches) {
       old_rows.push_back(match.row);
       new_rows.push_back(source_.places[match.known]);
@@ -296,8 +296,8 @@ class JoinNode final : public MapNode {
 
 // The rows with the new ones' keys, where it is quicker to ask an index for each key than to look at all rows. Null
 // stands for all rows.
-std::shared_ptr<const RowsFound> find_keys(const Dataset& dataset, const Source& source,
-                                           const MergeInsertOptions& options) {
+std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Source& source,
+                                               const MergeInsertOptions& options) {
   constexpr uint64_t kRowsForAKey = 5000;  // that a scan looks at meanwhile
   uint64_t rows = 0;
   for (const Fragment& fragment : *dataset.manifest()->fragments) rows += fragment.physical_rows.value_or(0);
@@ -313,9 +313,9 @@ std::shared_ptr<const RowsFound> find_keys(const Dataset& dataset, const Source&
     for (size_t i = 0; i < keys->length; ++i)
       if (keys->is_valid(i)) condition.args.push_back(literal(keys->slice(i, 1)));
   }
-  if (condition.args.size() == 1) return std::make_shared<const RowsFound>();
+  if (condition.args.size() == 1) return std::make_shared<const CandidateRows>();
   auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64, {});
-  return found ? std::make_shared<const RowsFound>(*std::move(found)) : nullptr;
+  return found ? std::make_shared<const CandidateRows>(*std::move(found)) : nullptr;
 }
 
 struct Pair {
@@ -344,11 +344,11 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const Source& sou
   auto next = pairs.begin();
   while (auto old = TRY(updater.next())) {
     auto addresses = old->columns.back()->as<uint64_t>();
-    std::vector<RowOf> rows(old->num_rows);
+    std::vector<RowRef> rows(old->num_rows);
     for (uint32_t i = 0; i < rows.size(); ++i) {
       rows[i] = {0, i};
       if (next == pairs.end() || next->address != addresses[i]) continue;
-      RowOf place = source.places[next++->row];
+      RowRef place = source.places[next++->row];
       rows[i] = {place.array + 1, place.row};
     }
     batches[0] = {batches.back().schema, old->num_rows, {old->columns.begin(), old->columns.end() - 1}};
@@ -464,7 +464,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
                   repeated.size());
       gone.erase(repeated.begin(), repeated.end());
     }
-    FoundRows found;
+    RowsToDelete found;
     found.add(gone);
     auto deleted = TRY(found.remove_from(dataset, files));
     update.updated_fragments = std::move(deleted.left);

@@ -44,7 +44,7 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
 // Notes the addresses of the rows that pass, and takes them off.
 class CapturingStream final : public BatchStream {
  public:
-  CapturingStream(BatchStreamPtr input, FoundRows& rows) : input_(std::move(input)), rows_(rows) {
+  CapturingStream(BatchStreamPtr input, RowsToDelete& rows) : input_(std::move(input)), rows_(rows) {
     auto fields = input_->schema()->fields;
     fields.pop_back();
     schema_ = platform::schema(std::move(fields), input_->schema()->metadata);
@@ -62,7 +62,7 @@ class CapturingStream final : public BatchStream {
  private:
   BatchStreamPtr input_;
   ArrowSchemaPtr schema_;
-  FoundRows& rows_;
+  RowsToDelete& rows_;
 };
 
 // Fragments whose rows can be written into the same files: all, but for tables of version 0.x.
@@ -99,7 +99,7 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   NewFiles files(dataset.place());
   op::Update update;
-  FoundRows found;
+  RowsToDelete found;
   Schema written = schema;
   for (const auto& [missing, fragments] : TRY(alike_fragments(dataset))) {
     // All values are computed from the old row.

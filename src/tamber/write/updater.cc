@@ -31,9 +31,9 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
 
   FragmentReader reader = TRY(fragment.open(schema, read));
   // Several batches are in memory at the same time, and texts may be long.
-  constexpr uint64_t kMostBytes = 8 << 20;
+  constexpr uint64_t kMaxBytes = 8 << 20;
   BatchLimit limit;
-  if (!options.batch_size) limit = {kMostBytes, std::make_shared<const RowSizes>(reader.row_sizes())};
+  if (!options.batch_size) limit = {kMaxBytes, std::make_shared<const RowSizes>(reader.row_sizes())};
   uint32_t batch_size = options.batch_size.value_or(static_cast<uint32_t>(kScanBatchRows.value()));
   auto rows = std::make_shared<FragmentRead>(TRY(reader.read({}, batch_size, std::move(limit))));
   LookAhead<Input> inputs(compute_width(), [rows, end = uint64_t(0)]() mutable -> Result<std::optional<Task<Input>>> {

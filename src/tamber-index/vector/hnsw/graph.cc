@@ -278,7 +278,7 @@ class GraphBuilder {
     std::vector<Links> chosen(std::ranges::count_if(levels_, [&](auto& level) { return vector < level.count(); }));
     view.go_down(chosen.size());
     while (view.level-- > 0) {
-      Links found = explore(view.at, params_.effort, view, nullptr, visited);
+      Links found = explore(view.at, params_.ef_construction, view, nullptr, visited);
       view.at = found[0];
       choose(found, params_.m);
       std::lock_guard lock(locks_[vector % kLocks]);
@@ -359,7 +359,7 @@ class GraphBuilder {
                      {"params",
                       {{"max_level", params_.max_level},
                        {"m", params_.m},
-                       {"ef_construction", params_.effort},
+                       {"ef_construction", params_.ef_construction},
                        {"prefetch_distance", 2}}},
                      {"level_offsets", level_offsets}};
     size_t count = ids.size();

@@ -18,9 +18,9 @@ struct VersionEntry {
 
 // Decides which of several concurrent writers creates a version. Tables are identified by the path of their folder, as
 // text. Thread-safe. kStoreBusy: the response was lost, and the operation may have been done or not.
-class VersionReferee {
+class ExternalManifestStore {
  public:
-  virtual ~VersionReferee() = default;
+  virtual ~ExternalManifestStore() = default;
 
   virtual Result<std::optional<VersionEntry>> latest(const std::string& table) = 0;
   virtual Result<std::optional<VersionEntry>> find(const std::string& table, uint64_t version) = 0;
