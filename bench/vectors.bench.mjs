@@ -25,7 +25,7 @@ const atOnce = (count) => async () => {
 
 // The benchmark in C++ reads memory as fast as it can be read, and says how long that took.
 function passOverMemory() {
-  const program = path.join(import.meta.dirname, '../build/release/src/tamber/tamber_bench');
+  const program = path.join(import.meta.dirname, '../build/bench/src/tamber/read/tamber-read_bench');
   const options = ['--benchmark_filter=pass_over_memory', '--benchmark_format=json', '--benchmark_min_time=0.1'];
   return JSON.parse(spawnSync(program, options).stdout).benchmarks[0].real_time;
 }

@@ -119,8 +119,8 @@ RecordBatch many_rows(const ArrowSchemaPtr& columns, int first) {
         R"({}{{"id":{},"text":"the {} of {} and {}","few":"w{}","labels":[{},{}],"vector":[{}],"wide":[{}],"same":7,)"
         R"("flag":{},"small":{},"deep":[{{"a":["x{}",null]}},null],"long":"{}","packed":{{"a":{},"b":{},"c":"{}.5"}}}})",
         rows.empty() ? "[" : ",", i, i % 13 ? "house" : "tree", i % 17, i, i % 5, i % 7, i % 3, vector, wide,
-        i % 2 ? "true" : "null", i % 9 ? std::to_string(i % 100) : "null", i, std::string(i % 50 ? 3 : 300, 'y'), i,
-        -i, i);
+        i % 2 ? "true" : "null", i % 9 ? std::to_string(i % 100) : "null", i, std::string(i % 50 ? 3 : 300, 'y'), i, -i,
+        i);
   }
   return parse_batch(columns, rows + "]").value();
 }
@@ -130,9 +130,9 @@ const auto kId = field("id", int32()), kText = field("text", utf8()),
            kVector = field("vector", fixed_size_list(item_field(float32()), 8));
 
 // Damage turns the name of one such type into another more easily than that of a number.
-const auto kPacked = field("packed",
-                           struct_type({field("a", int32()), field("b", int64()), field("c", decimal128(9, 1))}), true,
-                           {{"packed", "true"}});
+const auto kPacked =
+    field("packed", struct_type({field("a", int32()), field("b", int64()), field("c", decimal128(9, 1))}), true,
+          {{"packed", "true"}});
 
 const ArrowSchemaPtr& wide_table() {
   auto deep = list(item_field(struct_type({field("a", list(item_field(utf8())))})));

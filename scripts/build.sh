@@ -1,8 +1,10 @@
 #!/usr/bin/env bash
 # Builds one kind of tree: `scripts/build.sh KIND [TARGET…]`, by default all of it.
-#   release  the addon as users run it, and the benchmarks
+#   release  the addon as users run it
+#   bench    the C++ benchmarks, compiled alike
 #   check    the C++ tests under AddressSanitizer and much of UndefinedBehaviorSanitizer
 #   thread   the C++ tests under ThreadSanitizer
+#   debug    the C++ tests for gdb: without optimisation, with all variables and lines
 # JOBS limits parallel compilers. To keep the trees on another disk, make build/ a link.
 set -euo pipefail
 cd "$(dirname "$0")/.."
@@ -10,7 +12,9 @@ kind=$1
 shift
 tree=build/$kind
 case $kind in
-  release) options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
+  release) options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_TESTS=OFF) ;;
+  bench) options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_TESTS=OFF -DTAMBER_BENCHES=ON) ;;
+  debug) options=(-DCMAKE_CXX_FLAGS="-O0 -g" -DTAMBER_SAME_PATHS=OFF) ;;
   # Without the checks of pointers, which take as long to compile as all else and find little that the first one misses.
   check) options=(-DCMAKE_CXX_FLAGS="-O1 -g1"
                   -DTAMBER_SANITIZE=address,signed-integer-overflow,shift,integer-divide-by-zero,bounds,bool,enum) ;;

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs what the build needs on Debian 12 and is missing: system packages, then the npm packages of this project.
-# Does nothing, quickly, when all is there.
+# Installs what is missing on Debian 12, system packages and then npm packages: what the addon and the first example
+# need, and with `scripts/install.sh test` what tests and benchmarks need too. Does nothing, quickly, when all is there.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
@@ -10,8 +10,12 @@ packages=(
   libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
   libre2-dev libutf8proc-dev libstemmer-dev
   libcurl4-gnutls-dev libgnutls28-dev libpugixml-dev
-  libgtest-dev libbenchmark-dev libfaiss-dev libhnswlib-dev libsqlite3-dev
 )
+omit=(--omit=dev)
+if [[ ${1:-} == test ]]; then
+  packages+=(clang-format libgtest-dev libbenchmark-dev libfaiss-dev libhnswlib-dev libsqlite3-dev)
+  omit=()
+fi
 # The query fails when it has never heard of one of them, as on a fresh machine.
 installed=$({ dpkg-query -W -f '${Package} ${db:Status-Abbrev}\n' "${packages[@]}" 2>/dev/null || true; } |
   awk '$2 == "ii" {print $1}')
@@ -27,7 +31,8 @@ if ((${#missing[@]})); then
   "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
-if [[ ! -f node_modules/.package-lock.json || package-lock.json -nt node_modules/.package-lock.json ]]; then
-  npm ci --no-audit --no-fund --loglevel=error
+if [[ ! -f node_modules/.package-lock.json || package-lock.json -nt node_modules/.package-lock.json ||
+      (${#omit[@]} == 0 && ! -d node_modules/typescript) ]]; then
+  npm ci "${omit[@]}" --no-audit --no-fund --loglevel=error
   touch node_modules/.package-lock.json
 fi

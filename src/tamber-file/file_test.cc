@@ -291,8 +291,7 @@ TEST(File, DictionariesAreMadeOnce) {
     keys[i] = static_cast<int8_t>(i % 128);
     valid.append(i % 7 > 0);
   }
-  auto column =
-      make_dictionary(type, 300, Buffer::adopt(std::move(keys)), make_text(names), std::move(valid).finish());
+  auto column = make_dictionary(type, 300, Buffer::adopt(std::move(keys)), make_text(names), std::move(valid).finish());
   TestFile file;
   file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
   auto reader = file.open().value();
@@ -551,9 +550,12 @@ TEST(File, BatchesHaveAsManyRowsAsFit) {
     uint64_t position;
     uint32_t most_rows, expected;
   } cases[] = {
-      {RowSelection::range(0, 10'000), 0, 5000, 250},     {RowSelection::range(0, 10'000), 0, 100, 100},
-      {RowSelection::range(0, 10'000), 950, 5000, 53},    {RowSelection::range(950, 2000), 0, 5000, 53},
-      {RowSelection::range(0, 10'000), 1010, 5000, 250},  {RowSelection::offsets({5, 1001, 1002, 1003, 1004, 1005}), 1, 5, 4},
+      {RowSelection::range(0, 10'000), 0, 5000, 250},
+      {RowSelection::range(0, 10'000), 0, 100, 100},
+      {RowSelection::range(0, 10'000), 950, 5000, 53},
+      {RowSelection::range(950, 2000), 0, 5000, 53},
+      {RowSelection::range(0, 10'000), 1010, 5000, 250},
+      {RowSelection::offsets({5, 1001, 1002, 1003, 1004, 1005}), 1, 5, 4},
       {RowSelection::ranges({{5, 7}, {1000, 1010}}), 1, 9, 5},
   };
   for (const auto& [rows, position, most_rows, expected] : cases)

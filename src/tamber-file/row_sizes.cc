@@ -27,7 +27,8 @@ std::map<uint64_t, uint64_t>::iterator RowSizes::split(uint64_t row) {
 void RowSizes::add_each(RowRange rows, uint64_t bytes_of_row) {
   if (rows.size() == 0 || bytes_of_row == 0) return;
   auto begin = split(rows.begin), end = split(rows.end);
-  for (; begin != end; ++begin) begin->second = std::min(begin->second + std::min(bytes_of_row, kMostOfRow), kMostOfRow);
+  for (; begin != end; ++begin)
+    begin->second = std::min(begin->second + std::min(bytes_of_row, kMostOfRow), kMostOfRow);
 }
 
 void RowSizes::add(RowRange rows, uint64_t bytes) {

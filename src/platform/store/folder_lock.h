@@ -30,9 +30,9 @@ class FolderLock {
   Descriptor folder_;
 };
 
-// Advisory lock for taking turns, independent of FolderLock: exclusive while the descriptor is kept. nullopt when others
-// hold it until `last`, and at once if the folder is missing or its file system has no locks. Polls sixteen times, so
-// waiting processes get it in no particular order.
+// Advisory lock for taking turns, independent of FolderLock: exclusive while the descriptor is kept. nullopt when
+// others hold it until `last`, and at once if the folder is missing or its file system has no locks. Polls sixteen
+// times, so waiting processes get it in no particular order.
 std::optional<Descriptor> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
 
 // Modification time of a folder in nanoseconds: changes when an entry is added or removed. nullopt if the folder is

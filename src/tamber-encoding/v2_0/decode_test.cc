@@ -135,7 +135,8 @@ TEST(OldPages, PackedStructsBehindTextsStoredAsListsOfBytes) {
     }
     return {};
   };
-  auto writer = kFormat.write(Schema::from_arrow(*written).value(), {1 << 20, 1 << 20}, [](const Buffer&) { return 0; });
+  auto writer =
+      kFormat.write(Schema::from_arrow(*written).value(), {1 << 20, 1 << 20}, [](const Buffer&) { return 0; });
   ASSERT_TRUE(writer->write(rows.columns, add));
   ASSERT_TRUE(writer->finish(add));
 

@@ -448,8 +448,8 @@ uint64_t StoredPage::unpacked_size() const {
   double size = 0;
   for (const ByteRange& buffer : buffers) size += static_cast<double>(buffer.size());
   const auto& blocks = layout.mini_block_layout();
-  const auto& values = layout.has_full_zip_layout() ? layout.full_zip_layout().value_compression()
-                                                    : blocks.value_compression();
+  const auto& values =
+      layout.has_full_zip_layout() ? layout.full_zip_layout().value_compression() : blocks.value_compression();
   if (values.has_fsst()) size *= kCode;
   // Packed values may stand for any number of bytes, but pages end before they have too many.
   auto most = static_cast<double>(kPageBytes.value());

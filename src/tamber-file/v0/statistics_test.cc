@@ -50,8 +50,8 @@ TEST(Statistics, BoundsAreThoseOfTheFormat) {
 
 // Also where texts are cut in the middle of a character, or nothing is greater than their start.
 TEST(Statistics, OnlyOfChosenFields) {
-  auto all = schema({field("a", int32()), field("s", struct_type({field("b", int32()), field("c", int32())})),
-                     field("d", int32())});
+  auto all = schema(
+      {field("a", int32()), field("s", struct_type({field("b", int32()), field("c", int32())})), field("d", int32())});
   Schema fields = Schema::from_arrow(*all).value();  // ids 0 to 4
   auto columns_of = [&](std::optional<std::vector<int32_t>> ids) {
     std::string names;

@@ -25,9 +25,9 @@ struct RemovalStats {
   uint64_t old_versions = 0;
 };
 
-// Versions from this one on stay, and so do tagged ones and, unless asked for, detached ones. Other writers, readers of what stays, and other
-// cleanups may go on meanwhile; killed at any moment, this leaves every version whole that it leaves.
-// kCleanup, with nothing removed: see the options.
+// Versions from this one on stay, and so do tagged ones and, unless asked for, detached ones. Other writers, readers of
+// what stays, and other cleanups may go on meanwhile; killed at any moment, this leaves every version whole that it
+// leaves. kCleanup, with nothing removed: see the options.
 Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options = {});
 
 // How many versions there are up to this one, and how many of them would go. Looks at names and at few versions, since

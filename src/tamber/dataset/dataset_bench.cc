@@ -32,11 +32,8 @@ struct Table {
   static constexpr const char* kFile = "01234567-89ab-cdef-0123-456789abcdef.tamber";
   static Fragment new_fragment() {
     Fragment fragment{.physical_rows = 1000};
-    fragment.files.push_back({.path = kFile,
-                              .fields = {0, 1, 2},
-                              .column_indices = {0, 1, 2},
-                              .version = {2, 0},
-                              .size = 100000});
+    fragment.files.push_back(
+        {.path = kFile, .fields = {0, 1, 2}, .column_indices = {0, 1, 2}, .version = {2, 0}, .size = 100000});
     return fragment;
   }
 

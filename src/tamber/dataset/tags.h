@@ -22,8 +22,8 @@ class Tags {
 
   // The others fail with kInvalidRef for what can't be a name, and with kRefNotFound where there is no such tag.
   Result<uint64_t> version(std::string_view name) const;
-  // kRefConflict when the tag exists already, kVersionNotFound when the version doesn't, kTimedOut when a cleanup stands
-  // still that may be about to remove it.
+  // kRefConflict when the tag exists already, kVersionNotFound when the version doesn't, kTimedOut when a cleanup
+  // stands still that may be about to remove it.
   Result<> create(std::string_view name, uint64_t version) const;
   Result<> update(std::string_view name, uint64_t version) const;
   Result<> remove(std::string_view name) const;

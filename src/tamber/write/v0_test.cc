@@ -223,7 +223,8 @@ TEST(OldTables, UpdateRowsThatLackColumns) {
   auto stream = stream_of(all, {parse_batch(all, R"([{"id": 1, "color": "a", "price": 0.5}])").value()});
   Dataset table = insert("memory:///few", *stream, {.version = FileVersion::Legacy}).value();
   for (int id : {2, 3}) {
-    auto rows = parse_batch(all, fmt::format(R"([{{"id": {}, "color": "a"}}])", id)).value().project(std::vector<size_t>{0, 1});
+    auto rows =
+        parse_batch(all, fmt::format(R"([{{"id": {}, "color": "a"}}])", id)).value().project(std::vector<size_t>{0, 1});
     table = insert(table, *stream_of(rows.schema, {rows}), {.mode = WriteMode::Append}).value();
   }
   auto set = [&](const char* condition, const char* column, const char* value) {
