@@ -128,7 +128,11 @@ Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, c
       if (fragment.deletion_file) files.push_back(deletion_file_path(place.base, fragment.id, *fragment.deletion_file));
     }
   };
-  auto add_index = [&](const Uuid& uuid) { folders.push_back(place.base.child("_indices").child(to_text(uuid))); };
+  // Those that the table has already are only named again, and may have lost their files long ago.
+  auto add_index = [&](const Uuid& uuid) {
+    if (!newest || !std::ranges::count(*newest->indices(), uuid, &IndexMetadata::uuid))
+      folders.push_back(place.base.child("_indices").child(to_text(uuid)));
+  };
   std::visit(
       [&](const auto& change) {
         if constexpr (requires { change.fragments; }) add(change.fragments);

@@ -10,6 +10,7 @@
 #include "platform/arrow/text.h"
 #include "tamber-arrow/list.h"
 #include "tamber-index/vector/testing.h"
+#include "tamber-table/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/process_testing.h"
 #include "tamber/commit/retry.h"
@@ -253,21 +254,19 @@ std::string plan(const Dataset& table, const CompactionOptions& options) {
   return fmt::format("{}", fmt::join(groups, " | "));
 }
 
-// A table whose fragments have so many rows, of which so many are deleted. No file is there.
+// A table whose fragments have so many rows, of which so many are deleted. None of its files is there.
 Dataset sized(std::vector<std::pair<uint64_t, uint64_t>> sizes, std::vector<RoaringBitmap> indexes = {}) {
   std::vector<Fragment> fragments;
   for (auto [rows, deleted] : sizes) {
-    Fragment& fragment = fragments.emplace_back();
-    fragment.files.push_back({.path = "x", .fields = {0}, .column_indices = {0}, .version = {2, 0}, .size = 1});
-    fragment.physical_rows = rows;
-    if (deleted) fragment.deletion_file = DeletionFile{.id = 1, .num_deleted_rows = deleted};
+    fragments.push_back(fragment(fragments.size()));
+    fragments.back().physical_rows = rows;
+    if (deleted) fragments.back().deletion_file = DeletionFile{.id = 1, .num_deleted_rows = deleted};
   }
-  auto columns = std::make_shared<const Schema>(Schema::from_arrow(*schema({field("c", int32())})).value());
-  Dataset table = commit("memory:///table", {0, op::Overwrite{fragments, columns}}).value();
   std::vector<IndexMetadata> records;
-  for (auto& covered : indexes)
-    records.push_back({.uuid = make_uuid(), .fields = {0}, .name = make_uuid_text(), .fragment_bitmap = covered});
-  return records.empty() ? table : commit(table, {table.version(), op::CreateIndex{records}}).value();
+  for (auto& covered : indexes) records.push_back(index_on(0, covered, make_uuid_text()));
+  auto place = Dataset::Place::find("memory:///table", {}).value();
+  Manifest manifest = version_of(std::move(fragments));
+  return Dataset::load(place, *place->versions.publish(manifest, records, NamingScheme::V2).value()).value();
 }
 
 // A batch ends by what comes out of the pages, not by what they take.
