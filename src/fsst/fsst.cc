@@ -226,7 +226,6 @@ std::string store(const std::vector<Symbol>& symbols, uint8_t terminator, size_t
 
 Result<CompressedStrings> compress_strings(std::span<const uint32_t> offsets, std::span<const uint8_t> bytes) {
   if (bytes.size() > size_t(2) << 30) return fail(kNotSupported, "more than 2 GiB of text in a page");
-  CompressedStrings packed;
   SymbolIndex index;
   uint8_t terminator = 0;
   size_t prefixes = 0;
@@ -237,7 +236,7 @@ Result<CompressedStrings> compress_strings(std::span<const uint32_t> offsets, st
     prefixes = arrange(symbols);
     for (const Symbol& symbol : symbols) index.add(symbol);
   }
-  packed.table = store(index.symbols(), terminator, prefixes);
+  CompressedStrings packed{.table = store(index.symbols(), terminator, prefixes), .bytes = {}, .offsets = {}};
 
   // Worst case: every byte takes two. One more, since the loop always stores two bytes.
   MutableBuffer codes(bytes.size() * 2 + 1);
