@@ -60,7 +60,11 @@ Result<std::optional<DeletionFile>> write_deletions(const ObjectStore& store, co
     deletions.rows().serialize(bitmap);
     bytes = std::move(bitmap).freeze();
   }
-  TRY(store.put(deletion_file_path(base, fragment_id, file), bytes));
+  StorePath path = deletion_file_path(base, fragment_id, file);
+  if (auto put = store.put(path, bytes); !put) {
+    (void)store.remove(path);  // only the answer may have been lost
+    return std::unexpected(std::move(put).error());
+  }
   return file;
 }
 

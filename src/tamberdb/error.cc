@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "tamber-table/versions.h"
+
 namespace tamber::db {
 namespace {
 
@@ -19,6 +21,7 @@ const ErrorKind& kind_of(const Error& error) {
     return kConflict;
   if (is_any(error, {&kDatasetNotFound, &kIndexNotFound, &kRefNotFound, &kVersionNotFound, &tamber::kNotFound}))
     return kNotFound;
+  if (error.is(tamber::kUnknownOutcome)) return kUnknownOutcome;
   return error.is(tamber::kCorruptFile) ? kCorruptFile : kTamber;
 }
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamberdb/database.h"
 #include "tamberdb/error.h"
 
@@ -59,6 +60,33 @@ TEST_F(Tables, TellKindsOfFailureApart) {
   auto other = database_->open_table("t").value();
   ASSERT_TRUE(other->add(rows({2}), WriteMode::Overwrite));
   EXPECT_TRUE(table_->add(rows({3})).error().is(kConflict));
+}
+
+TEST(Table, SaysWhenItIsNotKnownWhetherAChangeWasMade) {
+  // Publishes a version, and is out of reach from then on.
+  struct Store : ForwardingStore {
+    bool breaks = false, down = false;
+    Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+      auto made = ForwardingStore::put(path, bytes, if_exists);
+      if (!breaks || path.parent().name() != "_versions") return made;
+      down = true;
+      return fail(kStoreBusy, path.text(), "no answer");
+    }
+    Result<ObjectInfo> head(const StorePath& path) override {
+      if (down) return fail(kPermissionDenied, path.text(), "down");
+      return ForwardingStore::head(path);
+    }
+  };
+  auto store = std::make_shared<Store>();
+  auto database = Database::connect("custom://store/db", {.store = {.client = store}}).value();
+  auto table = database->create_table("t", rows({1, 2, 3})).value();
+  store->breaks = true;
+  auto added = table->add(rows({4}));
+  ASSERT_FALSE(added);
+  EXPECT_TRUE(added.error().is(kUnknownOutcome)) << added.error().display();
+  store->breaks = store->down = false;
+  ASSERT_TRUE(table->checkout_latest());
+  EXPECT_EQ(table->count_rows(), 4u);
 }
 
 TEST_F(Tables, AreOpenedWhereTheyExist) {

@@ -358,8 +358,14 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
   next.manifest.timestamp = now();
   auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
   if (!published && is_not_found(published.error())) return dropped(place->base);
-  if (!published && published.error().is(kUnknownOutcome))
-    if (auto found = find_own(*place, next.manifest.version, scheme, transaction_file)) published = *std::move(found);
+  // A store may fail when its work is done.
+  if (!published) {
+    auto found = find_own(*place, next.manifest.version, scheme, transaction_file);
+    if (found)
+      published = *std::move(found);
+    else if (place->store->traits().remote && !is_not_found(found.error()) && !published.error().is(kUnknownOutcome))
+      return unknown_outcome(next.manifest.version, published.error());
+  }
   auto location = TRY(std::move(published));
   if (!location) return std::nullopt;
   if (!location->etag.empty())
@@ -432,6 +438,8 @@ class Commit {
 
   // kVersionTaken when somebody else publishes the next version first.
   Result<Dataset> attempt();
+  // What the write fails with after an attempt that failed so: kUnknownOutcome if it may have made its version.
+  Error outcome(const Error& failure) const;
   // Removes the transaction and joined deletions of the last attempt. For who knows that it made no version.
   void remove_files();
 
@@ -454,8 +462,9 @@ class Commit {
   std::string transaction_file_;   // once it is written
   std::vector<StorePath> joined_;  // files of the last attempt that take in what others deleted
   std::optional<uint64_t> blob_version_;
-  uint64_t tried_ = 0;   // the number that the last attempt published under, if one came as far as that
-  uint32_t unseen_ = 0;  // attempts since that found nobody's version of that number
+  uint64_t tried_ = 0;       // the number that the last attempt published under, if one came as far as that
+  uint32_t unseen_ = 0;      // attempts since that found nobody's version of that number
+  bool may_be_own_ = false;  // whether the version of that number, which exists, may be this write's
 };
 
 Result<Dataset> Commit::attempt() {
@@ -494,15 +503,10 @@ Result<Dataset> Commit::attempt() {
 // Takes in what others published since the last look. Gives the own version when it is among that: only the answer got
 // lost.
 Result<std::optional<Dataset>> Commit::look() {
-  auto changes = published_after(newest_);
-  // Over a network, the version that can't be read may be the one that this write has just made: whoever took that for
-  // a conflict would write the rows twice, or remove their files.
-  if (!changes && is_conflict(changes.error()) && tried_ && newest_.store()->traits().remote &&
-      !newest_.store()->manifest_store())
-    return unknown_outcome(newest_.version() + 1, changes.error());
-  auto published = TRY(std::move(changes));
+  auto published = TRY(published_after(newest_));
   for (auto& one : published)
     if (one.transaction->uuid == rebase_.transaction.uuid) return TRY(Dataset::load(newest_.place(), one.location));
+  may_be_own_ = false;
   for (auto one = published.rbegin(); one != published.rend(); ++one)
     TRY(check_conflict(rebase_, *one->transaction, one->location.version));
   if (!published.empty()) {
@@ -566,6 +570,13 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
   return Next{std::move(transaction), transaction_file_, std::move(version)};
 }
 
+// Over a network, a request that is repeated may meet the version that it made the first time. Whoever took that for
+// somebody else's would write the rows twice, or remove their files.
+Error Commit::outcome(const Error& failure) const {
+  if (!may_be_own_ || failure.is(kDatasetNotFound) || failure.is(kUnknownOutcome)) return failure;
+  return unknown_outcome(tried_, failure).error();
+}
+
 void Commit::remove_files() {
   if (!transaction_file_.empty()) joined_.push_back(newest_.base().child("_transactions").child(transaction_file_));
   transaction_file_.clear();
@@ -586,13 +597,18 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
       held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
   held.reset();
   turn.end();
-  if (!made) return fail(kVersionTaken, std::to_string(number));
+  if (!made) {
+    may_be_own_ = newest_.store()->traits().remote && !newest_.store()->manifest_store();
+    return fail(kVersionTaken, std::to_string(number));
+  }
   if (!quick) {
     Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *made); });
     bool gone = lacks_files(newest_, *made);
     auto late = looking.wait();
     if (!gone && !late) return unknown_outcome(made->version(), late.error());
-    if (gone || *late) TRY(newest_.place()->versions.withdraw(made->location()));
+    if (gone || *late)
+      if (auto withdrawn = newest_.place()->versions.withdraw(made->location()); !withdrawn)
+        return unknown_outcome(made->version(), withdrawn.error());
     if (gone) return dropped(newest_.base());
     if (*late)
       return fail(kRetryableCommitConflict, std::to_string(made->version()),
@@ -618,8 +634,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
     return fail(kInvalidInput, fmt::format("version {} is detached, so that no version can follow it", read.version()));
   Commit commit(read, std::move(transaction), options);
   auto made = retry_write({.conflicts = 0}, !read.store()->traits().remote, [&] { return commit.attempt(); });
-  if (!made && is_conflict(made.error())) commit.remove_files();
-  return made;
+  if (made) return made;
+  Error failure = commit.outcome(made.error());
+  if (!failure.is(kUnknownOutcome)) commit.remove_files();
+  return std::unexpected(std::move(failure));
 }
 
 Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups) {
@@ -722,7 +740,8 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     if (still_there && *still_there) still_there = place->store->exists(transaction_path);
     if (!still_there) return unknown_outcome(version, still_there.error());
     if (*still_there) return *std::move(made);
-    TRY(place->versions.withdraw(made->location()));
+    if (auto withdrawn = place->versions.withdraw(made->location()); !withdrawn)
+      return unknown_outcome(version, withdrawn.error());
     return dropped(place->base);
   };
   auto made = publish_first();

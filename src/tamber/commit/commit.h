@@ -28,14 +28,15 @@ struct CommitOptions {
 //
 // kRetryableCommitConflict: another change came first; run the whole write again on the latest version.
 // kCommitConflict: the changes do not go together, or the next version can't be made out.
-// After any other error the change may have been published or not, if the store can't say.
+// kUnknownOutcome: the store can't say whether the change was published. The version may exist.
+// After every other error no version has the change, so that the files of the write can go.
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
 
 // Takes out the groups of a compaction that can't replace their fragments any more, since others did more to these
 // after the version that it read than to delete rows, and gives them back.
 Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups);
 
-// Whether a commit that failed so has made no version for certain, so that its files can go.
+// Whether other writers were in the way.
 inline bool is_conflict(const Error& error) {
   return error.is(kRetryableCommitConflict) || error.is(kCommitConflict) || error.is(kDatasetAlreadyExists);
 }

@@ -187,9 +187,14 @@ Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::G
   Result<> prepared = prepare();
   Result<Dataset> made = prepared ? files.after(commit(dataset, {dataset.version(), change}, {.moved_rows = &moved}))
                                   : std::unexpected(prepared.error());
-  if (!made && (!prepared || is_conflict(made.error())))
+  if (!made && !made.error().is(kUnknownOutcome)) {
+    auto remove = [&](const Uuid& index) {
+      (void)dataset.store()->remove_directory(index_folder(dataset, index).path);
+    };
     for (auto& [old_id, new_id] : change.rewritten_indices)
-      if (new_id != old_id) (void)dataset.store()->remove_directory(index_folder(dataset, new_id).path);
+      if (new_id != old_id) remove(new_id);
+    if (change.frag_reuse_index) remove(change.frag_reuse_index->uuid);
+  }
   return made;
 }
 

@@ -9,17 +9,19 @@ constexpr uint32_t kBatchRows = 1024;
 
 Result<DataFileWriter> DataFileWriter::create(const ObjectStore& store, const StorePath& base, Schema schema,
                                               FileVersion version, std::vector<uint32_t> batch_rows) {
-  std::string name = make_uuid_text() + ".tamber";
+  StorePath path = base.child("data").child(make_uuid_text() + ".tamber");
   std::erase(batch_rows, 0u);
   if (batch_rows.empty()) batch_rows.push_back(kBatchRows);
-  FileWriter writer = TRY(FileWriter::create(store.create(base.child("data").child(name)), schema,
+  FileWriter writer = TRY(FileWriter::create(store.create(path), schema,
                                              {.version = resolve(version), .batch_rows = std::move(batch_rows)}));
-  return DataFileWriter(std::move(name), std::move(schema), resolve(version), std::move(writer));
+  return DataFileWriter(store, std::move(path), std::move(schema), resolve(version), std::move(writer));
 }
 
 Result<DataFile> DataFileWriter::finish() {
-  WrittenFile written = TRY(writer_.finish());
-  DataFile file{.path = name_, .version = numbers_of(version_), .size = written.size};
+  auto finished = writer_.finish();
+  if (!finished) (void)store_->remove(path_);  // only the answer may have been lost
+  WrittenFile written = TRY(std::move(finished));
+  DataFile file{.path = std::string(path_.name()), .version = numbers_of(version_), .size = written.size};
   for (auto& [field, column] : written.columns) {
     file.fields.push_back(field);
     if (version_ != FileVersion::Legacy) file.column_indices.push_back(static_cast<int32_t>(column));

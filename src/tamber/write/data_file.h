@@ -7,7 +7,8 @@
 namespace tamber {
 
 // One new file in a table's folder data, under a name that nobody else has. Not part of the table before a version
-// names it; dropped without finish(), it leaves nothing. One thread at a time.
+// names it; dropped without finish(), or when that fails, it leaves nothing. The store must outlive it. One thread at a
+// time.
 class DataFileWriter {
  public:
   // `batch_rows` are those of the fragment's other files, where it has some of version 0.x.
@@ -25,10 +26,15 @@ class DataFileWriter {
   const Schema& schema() const { return schema_; }
 
  private:
-  DataFileWriter(std::string name, Schema schema, FileVersion version, FileWriter writer)
-      : name_(std::move(name)), schema_(std::move(schema)), version_(version), writer_(std::move(writer)) {}
+  DataFileWriter(const ObjectStore& store, StorePath path, Schema schema, FileVersion version, FileWriter writer)
+      : store_(&store),
+        path_(std::move(path)),
+        schema_(std::move(schema)),
+        version_(version),
+        writer_(std::move(writer)) {}
 
-  std::string name_;
+  const ObjectStore* store_;
+  StorePath path_;
   Schema schema_;
   FileVersion version_;
   FileWriter writer_;

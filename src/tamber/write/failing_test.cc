@@ -35,6 +35,24 @@ std::string lines(const Scanner& scanner) {
   return text;
 }
 
+// Data, deletion and index files that no version names.
+std::vector<std::string> unnamed_files(const Dataset& table) {
+  FileNames named;
+  auto versions = table.versions().value();
+  for (const VersionInfo& version : versions) {
+    Dataset one = table.checkout(version.version).value();
+    add_files({*one.manifest(), *one.indices()}, named);
+  }
+  std::vector<std::string> unnamed;
+  for (std::string_view folder : {"data", "_deletions", "_indices"}) {
+    auto there = table.store()->client().list_directory(table.base().child(folder)).value_or(DirectoryNames());
+    for (auto* names : {&there.objects, &there.directories})
+      for (auto& name : *names)
+        if (std::string path = fmt::format("{}/{}", folder, name); !named.contains(path)) unnamed.push_back(path);
+  }
+  return unnamed;
+}
+
 TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
   auto columns = schema({field("id", int64(), false), field("n", int64())});
   auto part = schema({field("id", int64(), false), field("n", int64())});
@@ -95,7 +113,7 @@ TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
           EXPECT_EQ(lines({now}), lines({*made}));
         } else {
           std::string seen = lines({now});
-          if (now.version() == table.version()) {
+          if (now.version() == table.version() || !made.error().is(kUnknownOutcome)) {
             EXPECT_EQ(seen, before);
           }
           EXPECT_FALSE(seen.contains("rror")) << seen;
@@ -109,6 +127,7 @@ TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
           EXPECT_EQ(lines(by_index), lines(by_scan));
           for (const IndexMetadata& index : *now.indices()) EXPECT_TRUE(open_index(now, index.name)) << index.name;
         }
+        EXPECT_EQ(unnamed_files(now), std::vector<std::string>()) << (made ? "" : made.error().display());
         failures += !made;
         if (!called || testing::Test::HasFailure()) break;
       }

@@ -183,14 +183,13 @@ bool NewFiles::are_used() const {
 }
 
 Result<Dataset> NewFiles::after(Result<Dataset> made) {
-  bool failed = !made && (is_conflict(made.error()) || made.error().is(kDatasetNotFound) || is_not_found(made.error()));
   if (made)
     std::erase_if(fragments_, [&](const Fragment& one) {
       if (!one.deletion_file) return true;
       auto fragment = made->fragment(one.id);
       return fragment && fragment->record().deletion_file == one.deletion_file;
     });
-  else if (!failed || are_used())
+  else if (made.error().is(kUnknownOutcome) || are_used())
     fragments_.clear();
   return made;
 }

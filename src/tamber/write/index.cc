@@ -310,7 +310,7 @@ void remove_new(const Dataset& dataset, const op::CreateIndex& change) {
 
 Result<Dataset> commit_indexes(const Dataset& dataset, op::CreateIndex change) {
   auto made = commit(dataset, {dataset.version(), change});
-  if (!made && is_conflict(made.error())) remove_new(dataset, change);
+  if (!made && !made.error().is(kUnknownOutcome)) remove_new(dataset, change);
   return made;
 }
 
