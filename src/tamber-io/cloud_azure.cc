@@ -22,7 +22,7 @@ constexpr std::string_view kScope = "https://storage.azure.com";
 // Token of a service principal, which authenticates with a secret or with a federated token in a file.
 TokenSource principal(const std::string& authority, const std::string& tenant, const std::string& client,
                       std::optional<std::string> secret, std::string token_file) {
-  return cached_token([=]() -> Result<Token> {
+  return cached_token([=]() -> Result<AccessToken> {
     std::string form = fmt::format("grant_type=client_credentials&client_id={}&scope={}%2F.default",
                                    percent_encode(client), percent_encode(kScope));
     if (secret) {
@@ -49,7 +49,7 @@ TokenSource command_line_login(const std::optional<std::string>& tenant) {
   std::vector<std::string> command = {"/usr/bin/env", "az",   "account",    "get-access-token",
                                       "--output",     "json", "--resource", std::string(kScope)};
   if (tenant) command.push_back("--tenant=" + *tenant);
-  return cached_token([command]() -> Result<Token> {
+  return cached_token([command]() -> Result<AccessToken> {
     auto output = output_of(command, std::chrono::seconds(60));
     if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
     auto json = parse_untrusted_json(output.value_or(""));
@@ -58,9 +58,9 @@ TokenSource command_line_login(const std::optional<std::string>& tenant) {
     // Older versions give the expiry only in local time. Their tokens are valid for some minutes at least.
     auto expires = json.find("expires_on");
     auto now = std::chrono::system_clock::now();
-    return Token{std::move(token), expires != json.end() && expires->is_number()
-                                       ? std::chrono::system_clock::from_time_t(expires->get<int64_t>())
-                                       : now + std::chrono::minutes(10)};
+    return AccessToken{std::move(token), expires != json.end() && expires->is_number()
+                                             ? std::chrono::system_clock::from_time_t(expires->get<int64_t>())
+                                             : now + std::chrono::minutes(10)};
   });
 }
 

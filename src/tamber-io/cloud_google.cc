@@ -33,7 +33,7 @@ Result<std::string> read_file(const std::string& name) {
   return contents;
 }
 
-Result<Token> ask(const std::string& url, const std::string& form) {
+Result<AccessToken> ask(const std::string& url, const std::string& form) {
   return ask_for_token({.method = "POST",
                         .url = url,
                         .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
@@ -46,13 +46,13 @@ TokenSource tokens_of(const Json& key) {
   std::string url = text_in(key, "token_uri");
   if (url.empty()) url = kTokens;
   if (text_in(key, "type") == "authorized_user")
-    return cached_token([=]() -> Result<Token> {
+    return cached_token([=]() -> Result<AccessToken> {
       return ask(url,
                  fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
                              percent_encode(text_in(key, "client_id")), percent_encode(text_in(key, "client_secret")),
                              percent_encode(text_in(key, "refresh_token"))));
     });
-  return cached_token([=]() -> Result<Token> {
+  return cached_token([=]() -> Result<AccessToken> {
     int64_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
     Json head{{"alg", "RS256"}, {"typ", "JWT"}, {"kid", text_in(key, "private_key_id")}};
     Json claims{

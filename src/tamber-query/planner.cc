@@ -17,16 +17,16 @@ namespace {
 constexpr std::string_view kFilterStatement = "SELECT 1 FROM t WHERE ";
 constexpr std::string_view kValueStatement = "SELECT ";
 
-bool is_one_of(const sql::Token& token, std::initializer_list<std::string_view> words) {
-  return token.kind == sql::Token::Kind::Word &&
+bool is_one_of(const sql::SqlToken& token, std::initializer_list<std::string_view> words) {
+  return token.kind == sql::SqlToken::Kind::Word &&
          std::ranges::any_of(words, [&](auto word) { return equal_ignoring_case(token.text, word); });
 }
-bool joins_queries(const sql::Token& token) { return is_one_of(token, {"UNION", "EXCEPT", "INTERSECT", "MINUS"}); }
+bool joins_queries(const sql::SqlToken& token) { return is_one_of(token, {"UNION", "EXCEPT", "INTERSECT", "MINUS"}); }
 
 Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingText trailing) {
   const auto& rest = parsed.rest;
-  if (rest.kind == sql::Token::Kind::End) return {};
-  if (rest.kind == sql::Token::Kind::Sign && rest.text == ":")
+  if (rest.kind == sql::SqlToken::Kind::End) return {};
+  if (rest.kind == sql::SqlToken::Kind::Sign && rest.text == ":")
     return fail(kInvalidInput, "JSON access is not supported");
   auto ignored = text.substr(rest.begin);
   if (trailing == TrailingText::Refuse)
@@ -83,8 +83,8 @@ Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText 
 Result<ExpressionPtr> Planner::parse_expression(std::string_view text, TrailingText trailing) const {
   auto parsed = TRY(sql::parse_expression(text, kValueStatement.size()));
   const auto& rest = parsed.rest;
-  bool is_named = rest.kind == sql::Token::Kind::QuotedName || rest.kind == sql::Token::Kind::String ||
-                  (rest.kind == sql::Token::Kind::Word &&
+  bool is_named = rest.kind == sql::SqlToken::Kind::QuotedName || rest.kind == sql::SqlToken::Kind::String ||
+                  (rest.kind == sql::SqlToken::Kind::Word &&
                    !is_one_of(rest, {"FROM", "WHERE", "GROUP", "HAVING", "ORDER", "LIMIT", "OFFSET", "FETCH"}));
   if (parsed.tree.kind == sql::Node::Kind::Wildcard || is_named)
     return fail(kIo, fmt::format("Expression is not valid: {}", text));

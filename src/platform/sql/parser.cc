@@ -29,8 +29,8 @@ std::string upper(std::string_view word) {
 }
 
 template <class Words>
-bool is_one_of(const Token& token, const Words& words) {
-  return token.kind == Token::Kind::Word &&
+bool is_one_of(const SqlToken& token, const Words& words) {
+  return token.kind == SqlToken::Kind::Word &&
          std::ranges::any_of(words, [&](std::string_view word) { return equal_ignoring_case(token.text, word); });
 }
 
@@ -50,12 +50,12 @@ Node make(Node::Kind kind, std::string text, Children... children) {
 // Operator precedence parser (Pratt). Doesn't backtrack, except over the name of a type.
 class Parser {
  public:
-  Parser(std::string_view text, std::vector<Token> tokens, size_t columns_before)
+  Parser(std::string_view text, std::vector<SqlToken> tokens, size_t columns_before)
       : text_(text), tokens_(std::move(tokens)), columns_before_(columns_before) {}
 
   Result<Parsed> run() {
     Node tree = TRY(expression());
-    if (is_sign(";") && peek(1).kind == Token::Kind::End) ++at_;
+    if (is_sign(";") && peek(1).kind == SqlToken::Kind::End) ++at_;
     return Parsed{std::move(tree), peek(), position_text(text_, peek().begin, columns_before_)};
   }
 
@@ -72,12 +72,12 @@ class Parser {
     kZone = 41
   };
 
-  const Token& peek(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
+  const SqlToken& peek(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
   bool is_word(std::string_view word, size_t ahead = 0) const {
-    return peek(ahead).kind == Token::Kind::Word && equal_ignoring_case(peek(ahead).text, word);
+    return peek(ahead).kind == SqlToken::Kind::Word && equal_ignoring_case(peek(ahead).text, word);
   }
   bool is_sign(std::string_view sign, size_t ahead = 0) const {
-    return peek(ahead).kind == Token::Kind::Sign && peek(ahead).text == sign;
+    return peek(ahead).kind == SqlToken::Kind::Sign && peek(ahead).text == sign;
   }
   bool take_word(std::string_view word) { return is_word(word) && ++at_; }
   bool take_sign(std::string_view sign) { return is_sign(sign) && ++at_; }
@@ -86,7 +86,7 @@ class Parser {
     return fail(kSyntaxError, fmt::format("{} {}", what, position_text(text_, peek().begin, columns_before_)));
   }
   std::unexpected<Error> expected(std::string_view what) const {
-    auto found = peek().kind == Token::Kind::End ? "EOF" : source(at_, at_ + 1);
+    auto found = peek().kind == SqlToken::Kind::End ? "EOF" : source(at_, at_ + 1);
     return error(fmt::format("Expected: {}, found: {}", what, found));
   }
   Result<> expect_word(std::string_view word) {
@@ -108,7 +108,7 @@ class Parser {
   Result<> skip_brackets() {
     int open = 0;
     do {
-      if (peek().kind == Token::Kind::End) return expected(")");
+      if (peek().kind == SqlToken::Kind::End) return expected(")");
       if (is_sign("(")) ++open;
       if (is_sign(")")) --open;
       ++at_;
@@ -130,13 +130,13 @@ class Parser {
 
   // Precedence of the next operator; 0 if there is none.
   int infix_precedence(size_t ahead = 0) const {
-    const Token& token = peek(ahead);
-    if (token.kind == Token::Kind::Sign) return token.precedence;
-    if (token.kind != Token::Kind::Word) return 0;
+    const SqlToken& token = peek(ahead);
+    if (token.kind == SqlToken::Kind::Sign) return token.precedence;
+    if (token.kind != SqlToken::Kind::Word) return 0;
     if (is_word("AND", ahead)) return kAnd;
     if (is_word("OR", ahead)) return kOr;
     bool negated = is_word("NOT", ahead);
-    const Token& word = peek(ahead + negated);
+    const SqlToken& word = peek(ahead + negated);
     if (is_one_of(word, std::initializer_list<std::string_view>{"IN", "BETWEEN"})) return kCompare;
     if (is_one_of(word, std::initializer_list<std::string_view>{"LIKE", "ILIKE", "SIMILAR", "REGEXP", "RLIKE"}))
       return kLike;
@@ -157,7 +157,7 @@ class Parser {
       adopt(left, std::move(right));
       return left;
     }
-    if (peek().kind == Token::Kind::Sign) return sign_infix(std::move(left), precedence);
+    if (peek().kind == SqlToken::Kind::Sign) return sign_infix(std::move(left), precedence);
     if (take_word("IS")) return is_test(std::move(left));
     if (is_word("AT") || is_word("COLLATE")) {
       std::string what = take_word("COLLATE") ? "COLLATE" : (at_ += 1, "AT TIME ZONE");
@@ -185,7 +185,7 @@ class Parser {
       Node node = make(Node::Kind::Like, word, std::move(left), std::move(pattern));
       node.negated = negated;
       if (take_word("ESCAPE")) {
-        if (peek().kind != Token::Kind::String) return expected("a string");
+        if (peek().kind != SqlToken::Kind::String) return expected("a string");
         adopt(node, text_literal());
       }
       return node;
@@ -265,9 +265,9 @@ class Parser {
     bool is_path = left.kind == Node::Kind::Name;
     if (take_sign("*")) return Node{Node::Kind::Wildcard, print(left) + ".*"};
     // After a dot, quotes of any kind make a name.
-    const Token& token = peek();
-    bool is_name =
-        token.kind == Token::Kind::Word || token.kind == Token::Kind::QuotedName || token.kind == Token::Kind::String;
+    const SqlToken& token = peek();
+    bool is_name = token.kind == SqlToken::Kind::Word || token.kind == SqlToken::Kind::QuotedName ||
+                   token.kind == SqlToken::Kind::String;
     if (!is_name) return make(Node::Kind::Member, "", std::move(left), TRY(prefix()));
     Name name{unquoted(token), token.quote};
     ++at_;
@@ -298,16 +298,16 @@ class Parser {
   }
 
   Result<Node> prefix() {
-    const Token& token = peek();
+    const SqlToken& token = peek();
     switch (token.kind) {
-      case Token::Kind::End: return expected("an expression");
-      case Token::Kind::Word: return word();
-      case Token::Kind::QuotedName: return name();
-      case Token::Kind::String: return text_literal();
-      case Token::Kind::Number: ++at_; return Node{Node::Kind::Number, std::string(token.text)};
-      case Token::Kind::Hex: ++at_; return Node{Node::Kind::Hex, std::string(token.text)};
-      case Token::Kind::OtherText: ++at_; return Node{Node::Kind::OtherText, std::string(token.text)};
-      case Token::Kind::Sign: break;
+      case SqlToken::Kind::End: return expected("an expression");
+      case SqlToken::Kind::Word: return word();
+      case SqlToken::Kind::QuotedName: return name();
+      case SqlToken::Kind::String: return text_literal();
+      case SqlToken::Kind::Number: ++at_; return Node{Node::Kind::Number, std::string(token.text)};
+      case SqlToken::Kind::Hex: ++at_; return Node{Node::Kind::Hex, std::string(token.text)};
+      case SqlToken::Kind::OtherText: ++at_; return Node{Node::Kind::OtherText, std::string(token.text)};
+      case SqlToken::Kind::Sign: break;
     }
     if (take_sign("*")) return Node{Node::Kind::Wildcard, "*"};
     if (is_sign("-") || is_sign("+") || is_sign("~")) {
@@ -332,14 +332,14 @@ class Parser {
   }
 
   Node text_literal() {
-    const Token& token = tokens_[at_++];
+    const SqlToken& token = tokens_[at_++];
     Node node{Node::Kind::String, unquoted(token)};
     node.quote = token.quote;
     return node;
   }
 
   Result<Node> name() {
-    const Token& token = tokens_[at_++];
+    const SqlToken& token = tokens_[at_++];
     Node node{Node::Kind::Name};
     node.names.push_back({unquoted(token), token.quote});
     return is_sign("(") ? call(std::move(node.names), at_ - 1) : std::move(node);
@@ -357,8 +357,8 @@ class Parser {
     if (take_word("TRUE")) return Node{Node::Kind::True};
     if (take_word("FALSE")) return Node{Node::Kind::False};
     if (take_word("NULL")) return Node{Node::Kind::Null};
-    const Token& next = peek(1);
-    if (is_word("INTERVAL") && (next.kind == Token::Kind::String || next.kind == Token::Kind::Number)) {
+    const SqlToken& next = peek(1);
+    if (is_word("INTERVAL") && (next.kind == SqlToken::Kind::String || next.kind == SqlToken::Kind::Number)) {
       at_ += 2;
       constexpr std::string_view kUnits[] = {"YEAR", "MONTH", "WEEK", "DAY", "HOUR", "MINUTE", "SECOND"};
       if (is_one_of(peek(), kUnits)) ++at_;
@@ -368,7 +368,7 @@ class Parser {
       ++at_;
       return prefix();
     }
-    bool is_operand = next.kind == Token::Kind::End || (next.kind == Token::Kind::Sign && next.text != "(") ||
+    bool is_operand = next.kind == SqlToken::Kind::End || (next.kind == SqlToken::Kind::Sign && next.text != "(") ||
                       infix_precedence(1) > 0;
     if (is_word("CASE") && !is_operand) return case_when();
     if (is_sign("(", 1)) {
@@ -416,9 +416,9 @@ class Parser {
     // Aggregate and window functions have keywords within and after their arguments. They are parsed only to be
     // rejected as a whole.
     bool special = is_one_of(peek(), std::initializer_list<std::string_view>{"DISTINCT", "ALL"}) &&
-                   peek(1).kind != Token::Kind::Sign && ++at_;
+                   peek(1).kind != SqlToken::Kind::Sign && ++at_;
     if (!is_sign(")")) do {
-        if (peek().kind == Token::Kind::Word && is_sign("=>", 1)) {
+        if (peek().kind == SqlToken::Kind::Word && is_sign("=>", 1)) {
           std::string name(peek().text);
           at_ += 2;
           adopt(node, make(Node::Kind::NamedArgument, std::move(name), TRY(expression())));
@@ -426,16 +426,16 @@ class Parser {
           adopt(node, TRY(expression()));
         }
       } while (take_sign(","));
-    while (peek().kind == Token::Kind::Word) {
+    while (peek().kind == SqlToken::Kind::Word) {
       special = true;
-      while (!is_sign(")") && !is_sign("(") && peek().kind != Token::Kind::End) ++at_;
+      while (!is_sign(")") && !is_sign("(") && peek().kind != SqlToken::Kind::End) ++at_;
       if (is_sign("(")) TRY(skip_brackets());
     }
     TRY(expect_sign(")"));
     constexpr std::string_view kClauses[] = {"OVER", "FILTER", "WITHIN"};
     while (is_one_of(peek(), kClauses)) {
       special = true;
-      while (peek().kind == Token::Kind::Word) ++at_;
+      while (peek().kind == SqlToken::Kind::Word) ++at_;
       if (is_sign("(")) TRY(skip_brackets());
     }
     return special ? refused_since(from) : std::move(node);
@@ -446,13 +446,14 @@ class Parser {
     if (!is_one_of(peek(), kTypeNames)) return nullptr;
     size_t from = at_;
     auto found = type();
-    if (found && (peek().kind == Token::Kind::String || peek().kind == Token::Kind::Number)) return *found;
+    if (found && (peek().kind == SqlToken::Kind::String || peek().kind == SqlToken::Kind::Number)) return *found;
     at_ = from;
     return nullptr;
   }
 
   Result<std::shared_ptr<const Type>> type() {
-    if (peek().kind != Token::Kind::Word && peek().kind != Token::Kind::QuotedName) return expected("a data type name");
+    if (peek().kind != SqlToken::Kind::Word && peek().kind != SqlToken::Kind::QuotedName)
+      return expected("a data type name");
     Type type{std::string(peek().text)};
     if (std::string known = upper(type.name); std::ranges::find(kTypeNames, known) != std::end(kTypeNames))
       type.name = known;
@@ -463,7 +464,7 @@ class Parser {
       do {
         if (is_sign(")")) break;
         std::string sign = take_sign("-") ? "-" : "";
-        if (peek().kind == Token::Kind::End || peek().kind == Token::Kind::Sign) return expected("a number");
+        if (peek().kind == SqlToken::Kind::End || peek().kind == SqlToken::Kind::Sign) return expected("a number");
         type.arguments.push_back(sign + std::string(tokens_[at_++].text));
       } while (take_sign(","));
       TRY(expect_sign(")"));
@@ -478,7 +479,7 @@ class Parser {
   }
 
   std::string_view text_;
-  std::vector<Token> tokens_;
+  std::vector<SqlToken> tokens_;
   size_t columns_before_;
   size_t at_ = 0;
   int nested_ = 0;

@@ -13,7 +13,7 @@ inline constexpr int kMaxDepth = 1000;
 struct Parsed {
   Node tree;
   // The first token after the expression. End if there is none, or only a ";".
-  Token rest;
+  SqlToken rest;
   std::string rest_position;  // for messages
 };
 

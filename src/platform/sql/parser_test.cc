@@ -76,8 +76,8 @@ TEST(SqlParser, NamesWhatIsWrongAndWhere) {
       {"f(a", "Expected: ), found: EOF at Line: 1, Column: 4"},
   };
   for (auto [text, expected] : kCases) EXPECT_EQ(parsed(text), expected) << text;
-  EXPECT_TRUE(parse_expression("a", 0)->rest.kind == Token::Kind::End);
-  EXPECT_TRUE(parse_expression("a ; -- b", 0)->rest.kind == Token::Kind::End);
+  EXPECT_TRUE(parse_expression("a", 0)->rest.kind == SqlToken::Kind::End);
+  EXPECT_TRUE(parse_expression("a ; -- b", 0)->rest.kind == SqlToken::Kind::End);
   EXPECT_EQ(parse_expression("a ; ;", 0)->rest.text, ";");
   EXPECT_EQ(parse_expression("a = 1 adn b", 22)->rest_position, "at Line: 1, Column: 29");
 }

@@ -30,7 +30,7 @@ class Tokenizer {
  public:
   Tokenizer(std::string_view text, size_t columns_before) : text_(text), columns_before_(columns_before) {}
 
-  Result<std::vector<Token>> run() {
+  Result<std::vector<SqlToken>> run() {
     while (true) {
       TRY(skip_space());
       if (at_ == text_.size()) break;
@@ -38,7 +38,7 @@ class Tokenizer {
       TRY(read());
     }
     begin_ = at_;
-    add(Token::Kind::End, {});
+    add(SqlToken::Kind::End, {});
     return std::move(tokens_);
   }
 
@@ -49,7 +49,7 @@ class Tokenizer {
     return fail(kSyntaxError, fmt::format("{} {}", what, position_text(text_, begin_, columns_before_)));
   }
 
-  void add(Token::Kind kind, std::string_view text, char quote = 0, uint8_t precedence = 0) {
+  void add(SqlToken::Kind kind, std::string_view text, char quote = 0, uint8_t precedence = 0) {
     tokens_.push_back({kind, quote, precedence, text, begin_, at_});
   }
 
@@ -90,9 +90,9 @@ class Tokenizer {
   Result<> read() {
     char c = peek();
     if (c == '\'' || c == '"') {
-      add_quoted(Token::Kind::String, TRY(read_quoted()), c);
+      add_quoted(SqlToken::Kind::String, TRY(read_quoted()), c);
     } else if (c == '`') {
-      add_quoted(Token::Kind::QuotedName, TRY(read_quoted()), c);
+      add_quoted(SqlToken::Kind::QuotedName, TRY(read_quoted()), c);
     } else if (is_digit(c) || (c == '.' && is_digit(peek(1)))) {
       read_number();
     } else if (c == '$' || c == '?') {
@@ -105,12 +105,12 @@ class Tokenizer {
       if (sign == std::end(kSigns))
         return error(fmt::format("Unexpected character '{}'", text_.substr(at_, next - at_)));
       at_ += sign->text.size();
-      add(Token::Kind::Sign, sign->text, 0, sign->precedence);
+      add(SqlToken::Kind::Sign, sign->text, 0, sign->precedence);
     }
     return {};
   }
 
-  void add_quoted(Token::Kind kind, std::string_view text, char quote) { add(kind, text, quote); }
+  void add_quoted(SqlToken::Kind kind, std::string_view text, char quote) { add(kind, text, quote); }
 
   void read_digits() {
     while (is_digit(peek())) ++at_;
@@ -120,7 +120,7 @@ class Tokenizer {
     if (peek() == '0' && peek(1) == 'x' && is_hex_digit(peek(2))) {
       at_ += 2;
       while (is_hex_digit(peek())) ++at_;
-      return add(Token::Kind::Hex, text_.substr(begin_ + 2, at_ - begin_ - 2));
+      return add(SqlToken::Kind::Hex, text_.substr(begin_ + 2, at_ - begin_ - 2));
     }
     read_digits();
     if (peek() == '.') {
@@ -131,7 +131,7 @@ class Tokenizer {
       at_ += 2;
       read_digits();
     }
-    add(Token::Kind::Number, text_.substr(begin_, at_ - begin_));
+    add(SqlToken::Kind::Number, text_.substr(begin_, at_ - begin_));
   }
 
   Result<> read_word() {
@@ -146,16 +146,16 @@ class Tokenizer {
     if (word.size() == 1 && (peek() == '\'' || (peek() == '"' && ascii_lower(word[0]) != 'x'))) {
       char prefix = ascii_lower(word[0]);
       if (prefix == 'x') {
-        add(Token::Kind::Hex, TRY(read_quoted()));
+        add(SqlToken::Kind::Hex, TRY(read_quoted()));
         return {};
       }
       if (prefix == 'b' || prefix == 'r' || prefix == 'n') {
         TRY(read_quoted());
-        add(Token::Kind::OtherText, text_.substr(begin_, at_ - begin_));
+        add(SqlToken::Kind::OtherText, text_.substr(begin_, at_ - begin_));
         return {};
       }
     }
-    add(Token::Kind::Word, word);
+    add(SqlToken::Kind::Word, word);
     return {};
   }
 
@@ -170,7 +170,7 @@ class Tokenizer {
       if (end == text_.npos) return error("Unterminated dollar-quoted string");
       at_ = end + tag.size();
     }
-    add(Token::Kind::OtherText, text_.substr(begin_, at_ - begin_));
+    add(SqlToken::Kind::OtherText, text_.substr(begin_, at_ - begin_));
     return {};
   }
 
@@ -178,12 +178,12 @@ class Tokenizer {
   size_t columns_before_;
   size_t at_ = 0;
   size_t begin_ = 0;  // of the token or comment at hand
-  std::vector<Token> tokens_;
+  std::vector<SqlToken> tokens_;
 };
 
 }  // namespace
 
-std::string unquoted(const Token& token) {
+std::string unquoted(const SqlToken& token) {
   std::string text;
   text.reserve(token.text.size());
   for (size_t i = 0; i < token.text.size(); ++i) {
@@ -200,7 +200,7 @@ std::string position_text(std::string_view text, size_t at, size_t columns_befor
   return fmt::format("at Line: {}, Column: {}", line, 1 + count_characters(before) + (line == 1 ? columns_before : 0));
 }
 
-Result<std::vector<Token>> tokenize(std::string_view text, size_t columns_before) {
+Result<std::vector<SqlToken>> tokenize(std::string_view text, size_t columns_before) {
   return Tokenizer(text, columns_before).run();
 }
 

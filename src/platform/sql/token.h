@@ -11,7 +11,7 @@ namespace tamber::platform::sql {
 inline constexpr ErrorKind kSyntaxError{"Syntax", "sql parser error: {message}", ErrorDomain::Engine};
 
 // SQL token. `text` points into the source.
-struct Token {
+struct SqlToken {
   enum class Kind : uint8_t {
     End,
     Word,
@@ -32,12 +32,12 @@ struct Token {
 };
 
 // The token's text, with doubled quotes unescaped.
-std::string unquoted(const Token& token);
+std::string unquoted(const SqlToken& token);
 
 // "at Line: 1, Column: 5", counted in characters; the first line starts after `columns_before` others.
 std::string position_text(std::string_view text, size_t at, size_t columns_before);
 
 // SQL tokenizer. Skips white space and comments. The last token is End.
-Result<std::vector<Token>> tokenize(std::string_view text, size_t columns_before);
+Result<std::vector<SqlToken>> tokenize(std::string_view text, size_t columns_before);
 
 }  // namespace tamber::platform::sql

@@ -5,13 +5,13 @@
 
 namespace tamber::platform {
 
-TokenSource cached_token(std::function<Result<Token>()> source) {
+TokenSource cached_token(std::function<Result<AccessToken>()> source) {
   return [token = cached_until_expiry(std::move(source), std::chrono::minutes(5))]() -> Result<std::string> {
     return TRY(token()).text;
   };
 }
 
-Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http) {
+Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http) {
   auto refused = [&](const std::string& why) { return fail(kUnauthenticated, std::string(whose), why); };
   HttpClient client({.allow_http = allow_http,
                      .connect_timeout = std::chrono::milliseconds(allow_http ? 1000 : 5000),
@@ -30,8 +30,8 @@ Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, 
   int64_t seconds = given.is_string()   ? std::strtoll(given.get<std::string>().c_str(), nullptr, 10)
                     : given.is_number() ? given.get<int64_t>()
                                         : 3600;
-  return Token{std::move(token),
-               std::chrono::system_clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400))};
+  return AccessToken{std::move(token),
+                     std::chrono::system_clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400))};
 }
 
 SignRequest bearer(TokenSource tokens) {

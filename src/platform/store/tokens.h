@@ -8,7 +8,7 @@
 
 namespace tamber::platform {
 
-struct Token {
+struct AccessToken {
   std::string text;
   std::optional<std::chrono::system_clock::time_point> expires;
 };
@@ -21,10 +21,10 @@ inline TokenSource fixed_token(std::string text) {
 }
 
 // Caches the token of `source`. Refreshes it some minutes before it expires; other threads wait for that.
-TokenSource cached_token(std::function<Result<Token>()> source);
+TokenSource cached_token(std::function<Result<AccessToken>()> source);
 
 // Requests a token from an OAuth 2 service. Errors name the service by `whose`, and never quote its response in full.
-Result<Token> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http = false);
+Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http = false);
 
 // Adds the header "Authorization: Bearer …".
 SignRequest bearer(TokenSource tokens);
