@@ -9,23 +9,52 @@ namespace {
 
 enum class Verdict { Fine, Retry, Conflict };
 
-// What two kinds mean for each other: the own kind by row, the published one by column, both in the order of Operation.
-// "." both can stand, "R" the write may be run again, "N" it can't, and letters for what test() looks at.
+// What becomes of a write (its row) when another one was published since it read the table (that one's column). "Retry"
+// runs the write again on the newest version, "conflict" makes it fail. Rows and columns are in the order of Operation.
+//
+//   .  both can stand
+//   R  retry
+//   N  conflict
+//
+//   Fragments. "Rows known" is Rebase::rows_known.
+//   D  joins the deletions of both; retry if a fragment of both was removed or got other files, or rows aren't known
+//   F  retry if both change the same fragment
+//   E  like F, but with rows known, fragments that are compacted may have lost rows
+//   G  retry if a fragment that is compacted got other files, or rows aren't known
+//   L  retry if the new rows don't fit the new schema
+//
+//   Indexes
+//   C  retry if an indexed column is gone
+//   I  the new index gives up fragments whose values were rewritten; retry if it doesn't say which ones it covers
+//   P  retry if both write the fragment reuse index
+//   Q  retry if a compaction moved rows of the new index and didn't write the fragment reuse index
+//   S  Q for the compaction; conflict if the fragment reuse index was written, but not just replaced
+//
+//   Configuration and metadata
+//   K  conflict if both change the same key of the configuration
+//   U  like K; also conflict if the write changes metadata of the schema or of fields
+//   V  like K; also conflict if both change the schema's metadata, or that of the same field
+//   M  retry if metadata of the schema or of fields was changed: the new schema would put back the old
 constexpr std::string_view kRules[] = {
-    "..N...LN....",  // Append
-    ".DN.FFRN.D..",  // Delete
-    "..K........K",  // Overwrite
-    "..NPQRCN.IC.",  // CreateIndex
-    ".ENSFFGN.E..",  // Rewrite
-    "..NNNN.N....",  // DataReplacement
-    "RRN.RRRN.RNM",  // Merge
-    "............",  // Restore
-    "..N....N....",  // ReserveFragments
-    ".DN.FFRN.D..",  // Update
-    "..N...RN..RM",  // Project
-    "..U........V",  // UpdateConfig
+    // App Del Ovw Idx Rwr Rep Mrg Rst Rsv Upd Prj Cfg
+    "   .   .   N   .   .   .   L   N   .   .   .   .",  // Append
+    "   .   D   N   .   F   F   R   N   .   D   .   .",  // Delete
+    "   .   .   K   .   .   .   .   .   .   .   .   K",  // Overwrite
+    "   .   .   N   P   Q   R   C   N   .   I   C   .",  // CreateIndex
+    "   .   E   N   S   F   F   G   N   .   E   .   .",  // Rewrite
+    "   .   .   N   N   N   N   .   N   .   .   .   .",  // DataReplacement
+    "   R   R   N   .   R   R   R   N   .   R   N   M",  // Merge
+    "   .   .   .   .   .   .   .   .   .   .   .   .",  // Restore
+    "   .   .   N   .   .   .   .   N   .   .   .   .",  // ReserveFragments
+    "   .   D   N   .   F   F   R   N   .   D   .   .",  // Update
+    "   .   .   N   .   .   .   R   N   .   .   R   M",  // Project
+    "   .   .   U   .   .   .   .   .   .   .   .   V",  // UpdateConfig
 };
 static_assert(std::size(kRules) == std::variant_size_v<Operation>);
+
+char rule_for(const Operation& own, const Operation& published) {
+  return kRules[own.index()][published.index() * 4 + 3];
+}
 
 bool overlaps(const Rebase& own, const Operation& other) {
   for (uint64_t id : touched_fragments(other))
@@ -229,7 +258,7 @@ Rebase begin_rebase(Transaction transaction, const Manifest& read, bool rows_kno
 
 Result<> check_conflict(Rebase& rebase, const Transaction& other, uint64_t version) {
   const Operation& own = rebase.transaction.operation;
-  switch (test(kRules[own.index()][other.operation.index()], rebase, other.operation)) {
+  switch (test(rule_for(own, other.operation), rebase, other.operation)) {
     case Verdict::Fine: return {};
     case Verdict::Retry:
       return fail(kRetryableCommitConflict, std::to_string(version),
