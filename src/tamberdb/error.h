@@ -28,9 +28,9 @@ inline constexpr ErrorKind kNotSupported{"NotSupported", "TamberDBError: not sup
 inline constexpr ErrorKind kInvalidRequest{"InvalidRequest", "tamber error: {message}", ErrorDomain::Database};
 // Others changed the same rows or columns meanwhile. The same call may succeed now.
 inline constexpr ErrorKind kConflict{"Conflict", "tamber error: {message}", ErrorDomain::Database};
-// The connection broke off while a change was published, so the table may have it or not. Look before you repeat it, after
-// checkout_latest(): an `add` that is just called again may add its rows twice. After any other error the table is
-// without the change.
+// The connection broke off while a change was published, so the table may have it or not. Look before you repeat it,
+// after checkout_latest(): an `add` that is just called again may add its rows twice. After any other error the table
+// is without the change.
 inline constexpr ErrorKind kUnknownOutcome{"UnknownOutcome", "tamber error: {message}", ErrorDomain::Database};
 // An index, a version or a tag, or a table that was dropped while it was open.
 inline constexpr ErrorKind kNotFound{"NotFound", "tamber error: {message}", ErrorDomain::Database};
