@@ -24,7 +24,7 @@ inline Fragment new_rows(std::string name) {
 
 // With a file, since commits look whether it is there.
 inline Fragment new_rows(const Dataset& table, std::string name) {
-  if (table.store()->traits().lists_in_order) {
+  if (const StoreTraits traits = table.store()->traits(); traits.remote || traits.lists_in_order) {
     (void)table.store()->client().put(table.base().child("data").child(name), {}, IfExists::Fail);
     return new_rows(std::move(name));
   }
