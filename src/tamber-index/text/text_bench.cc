@@ -86,7 +86,8 @@ BENCHMARK(BM_Search)->DenseRange(0, 2)->Unit(benchmark::kMillisecond)->UseRealTi
 // A substring across two words that hardly any other text has.
 const ExpressionPtr& contains_piece() {
   static const auto* made = new ExpressionPtr(call(
-      "contains", {column("text"), literal(std::string_view(texts()[777'777]).substr(texts()[777'777].size() - 10))}));
+      "contains", {column("text"),
+                   literal(std::string_view(texts()[scaled(777'777)]).substr(texts()[scaled(777'777)].size() - 10))}));
   return *made;
 }
 
