@@ -17,8 +17,8 @@ Result<std::optional<RemovalStats>> clean_up(const Dataset& before, const Manife
                          .error_if_tagged_old_versions = false,
                          .patience = std::chrono::milliseconds(200)};
   auto versions = TRY(count_versions(before, options.older_than));
-  // A cleanup looks at every version. Where they are many it waits until enough of them go, so that a write pays for a
-  // few of them on average, and not for all.
+  // A cleanup reads every manifest. If there are many, it waits until enough of them can be removed, so that the
+  // amortised cost for a write is a few manifests.
   bool worthwhile = versions.old * 10 >= versions.all || versions.all < 1000;
   if (versions.old == 0 || !worthwhile) return RemovalStats();
   return TRY(cleanup_old_versions(before, options));

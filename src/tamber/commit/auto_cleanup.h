@@ -1,4 +1,4 @@
-// Old versions that leave by themselves, as a table's settings ask for it.
+// Automatic cleanup of old versions after commits, as the table's settings configure it.
 #pragma once
 
 #include <chrono>
@@ -7,16 +7,16 @@
 
 namespace tamber {
 
-// A setting's keys: every how many versions to clean up, and how old versions must be to go.
+// Keys of the settings: clean up after every so many versions, and remove those that are older than this.
 inline constexpr std::string_view kCleanupInterval = "tamber.auto_cleanup.interval";
 inline constexpr std::string_view kCleanupOlderThan = "tamber.auto_cleanup.older_than";
 
-// The age from which versions go when this one, just published, is the one that cleans up; else nothing. kCleanup for
-// settings that can't be read.
+// Whether a cleanup is due after this version, just published. Returns the age above which versions are removed, or
+// nullopt. kCleanup if the settings can't be parsed.
 Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& published);
 
-// After each commit: does what the settings of the new version ask for. The version `before` it stays, since others
-// still read that. A failure is logged and changes nothing.
+// Called after each commit: cleans up if that is due. Keeps the version `before` the published one, because others are
+// still reading it. Errors are only logged.
 void clean_up_after_commit(const Dataset& before, const Manifest& published);
 
 }  // namespace tamber

@@ -18,10 +18,10 @@ namespace {
 
 using Time = std::chrono::sys_time<std::chrono::nanoseconds>;
 
-// A file that no version names, yet or any longer, may belong to a write that still runs, up to this age.
+// Unreferenced files may belong to a running write until they are this old.
 constexpr std::chrono::days kLongestWrite{7};
-// What a writer may take from looking at the versions to publishing the next, and a reader from finding a version to
-// reading it, where nothing keeps others from removing versions meanwhile.
+// Without locks: the time that a writer may need between listing the versions and publishing the next, and a reader
+// between finding a version and reading it.
 constexpr std::chrono::minutes kLongestCommit{10};
 
 bool is_uuid(std::string_view text) {
@@ -41,7 +41,7 @@ Result<Time> cut_off(std::chrono::seconds age) {
 
 class Cleanup {
  public:
-  // `wanted`: of a side table for blobs, the versions that the table's own need.
+  // `wanted`: only for a blob table, its versions that versions of the main table refer to.
   Cleanup(const Dataset& dataset, const CleanupOptions& options, Time before,
           std::optional<std::set<uint64_t>> wanted = {})
       : dataset_(dataset), store_(*dataset.store()), options_(options), before_(before), wanted_(std::move(wanted)) {}
@@ -56,7 +56,7 @@ class Cleanup {
     chosen_ = std::move(known_.old);
     choosing_ = false;
     for (std::span<const ManifestLocation> left = chosen_; !left.empty();) {
-      // Writers wait meanwhile, but not long; and what may have to come back takes memory.
+      // In batches: writers are blocked meanwhile, and in buckets the manifests are kept in memory for put_back().
       size_t count = 0;
       for (uint64_t bytes = 0; count < std::min<size_t>(left.size(), 1000) && bytes < (64 << 20); ++count)
         bytes += left[count].size.value_or(0);
@@ -65,12 +65,12 @@ class Cleanup {
     }
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
-      // A write publishes there first, and names that version in the next one here.
+      // A write commits to the blob table first, and then refers to that version in the main table.
       auto alone = dataset_.place()->versions.hold_alone(options_.patience);
       if (!alone && alone.error().is(kTimedOut)) return stats;
       if (!alone) return std::unexpected(std::move(alone).error());
       if (*alone) TRY(look_again());
-      // Where others can't be kept from that, younger versions may belong to such a write.
+      // Without locks, recent versions may belong to such a write.
       Time settled = options_.delete_unverified ? started_ : started_ - kLongestWrite;
       Cleanup cleanup(*side, options_, std::min(before_, settled), std::move(known_.blobs));
       stats.bytes_removed += TRY(cleanup.run()).bytes_removed;
@@ -99,19 +99,19 @@ class Cleanup {
   }
 
  private:
-  // What is known of some versions.
+  // What was found in the manifests of some versions.
   struct Survey {
-    FileNames needed;    // by versions that stay
-    FileNames released;  // by versions that go
+    FileNames needed;    // by versions that are kept
+    FileNames released;  // named by versions that are removed
     std::vector<ManifestLocation> old;
     std::set<uint64_t> seen;
-    std::set<uint64_t> spared;  // only because of their tags
-    std::set<uint64_t> blobs;   // versions of the side table that versions which stay belong to
+    std::set<uint64_t> spared;  // kept only because of their tags
+    std::set<uint64_t> blobs;   // versions of the blob table that kept versions refer to
   };
 
   Result<> start() {
     if (wanted_) return {};
-    // A version without successors is no measure for others.
+    // A detached version is neither older nor newer than others.
     first_kept_ = is_detached(dataset_.version()) ? TRY(dataset_.latest_version()) : dataset_.version();
     tagged_ = TRY(Tags(dataset_).list());
     return {};
@@ -129,7 +129,7 @@ class Cleanup {
     return may_go && Time(std::chrono::nanoseconds(timestamp)) < before_;
   }
 
-  // They follow no other version, and only who knows their number can say whether he still needs them.
+  // Detached versions, which Versions::list() leaves out.
   Result<std::vector<ManifestLocation>> detached() const {
     std::vector<ManifestLocation> found;
     for (auto& name : TRY(store_.read_directory(versions_folder()))) {
@@ -168,13 +168,13 @@ class Cleanup {
       bool old = version && is_old(location.version, version->manifest.timestamp);
       bool goes = old && choosing_ && !is_tagged(location.version);
       if (goes != std::exchange(last_goes, goes)) {
-        // The files that it shares with the last one are among the wrong names.
+        // Read it again in full: fragments that it shares with the last one were left out, and are in the other set.
         last = {};
         version = read_manifest(store_, location.path, location.size, &last);
       }
-      if (!version && is_not_found(version.error())) continue;  // another cleanup was faster
+      if (!version && is_not_found(version.error())) continue;  // removed by another cleanup
       if (!version) return std::unexpected(std::move(version).error());
-      // What is new in them may be files.
+      // Unknown features may refer to files that this library doesn't know.
       TRY(version->manifest.check_readable());
       TRY(version->manifest.check_writable());
       add_files(*version, goes ? survey.released : survey.needed);
@@ -199,7 +199,7 @@ class Cleanup {
                                       tags.size(), fmt::join(tags, ", ")));
   }
 
-  // At versions that came meanwhile, too.
+  // Surveys versions that were published meanwhile, and `others`.
   Result<> look_again(std::vector<ManifestLocation> others = {}) {
     for (ManifestLocation& location : TRY(dataset_.place()->versions.list(first_kept_)))
       if (!known_.seen.contains(location.version)) others.push_back(std::move(location));
@@ -208,12 +208,12 @@ class Cleanup {
     return look_at(others);
   }
 
-  // Before any file goes, so that every version that is left is whole, also after a crash in between. What that leaves
-  // of files goes once no write can need them.
+  // Removes manifests before any other file, so that after a crash all remaining versions are complete. Files that are
+  // left over then are removed by a later cleanup.
   Result<> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
-    // Nobody restores or tags a version now, and nobody publishes one under a number that gets free.
+    // While this is held, nobody restores or tags a version, or publishes one with a number that becomes free.
     auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
-    // By the folder's time others see that something happened since they looked. Its clock ticks every 10 ms at worst.
+    // Others detect changes by the folder's modification time, which has ticks of up to 10 ms.
     if (alone) TRY(pause(std::chrono::milliseconds(20)));
     TRY(dataset_.check_not_dropped());
     tagged_ = TRY(Tags(dataset_).list());
@@ -239,8 +239,9 @@ class Cleanup {
     return alone ? alone->sync() : put_back(old, manifests, stats);
   }
 
-  // Where nobody can be kept from it, somebody may have tagged a version while it went, or begun to restore it. Both
-  // write that down before they look whether the version is there, so it comes back, before any of its files is gone.
+  // Without locks, others may have tagged a version while it was removed, or begun to restore it. Both first write the
+  // tag or transaction, and then check that the version exists. So such versions are put back before their files are
+  // removed.
   Result<> put_back(const std::vector<ManifestLocation>& removed, const std::vector<Buffer>& manifests,
                     RemovalStats& stats) {
     tagged_ = TRY(Tags(dataset_).list());
@@ -256,7 +257,7 @@ class Cleanup {
     return look_at(back);
   }
 
-  // That no version names, since they still run, or have broken off.
+  // Versions in Restore transactions that are not committed: they are running, or were aborted.
   Result<std::set<uint64_t>> versions_in_restores() const {
     std::vector<std::string> running = TRY(store_.read_directory(dataset_.base().child("_transactions")));
     std::erase_if(running, [&](auto& name) {
@@ -286,13 +287,13 @@ class Cleanup {
       }));
     }
     TRY(remove(garbage, stats));
-    // Not everybody who may remove objects may also list uploads.
+    // Permission to remove objects doesn't include listing uploads.
     if (auto ended = store_.client().abort_uploads(dataset_.base(), settled); !ended)
       log_debug("tamber::cleanup", "abandoned uploads may still take space: {}", ended.error().display());
     if (strays.empty()) return {};
-    // Machines sleep, and clocks jump: what looks as if it had been left long ago may be about to get its version. Who
-    // publishes one looks before whether its files are there, so while nobody publishes there is a last word. These
-    // files can also wait for the next time.
+    // After a suspend or a clock change, files of a running write may look old. Writers check under the lock that their
+    // files exist before they publish. So look at the versions again under the exclusive lock. If that can't be had,
+    // these files can wait for the next cleanup.
     auto alone = dataset_.place()->versions.hold_alone(options_.patience);
     if (!alone) return alone.error().is(kTimedOut) ? Result<>() : std::unexpected(std::move(alone).error());
     if (!store_.traits().remote) TRY(look_again());
@@ -316,7 +317,7 @@ class Cleanup {
     return paths;
   }
 
-  // Where directories are more than parts of names, each index would leave one.
+  // On file systems, removing the files of an index leaves an empty directory.
   Result<> remove_empty_indexes(const std::vector<ObjectInfo>& garbage) const {
     StorePath indexes = dataset_.base().child("_indices");
     std::set<StorePath> folders;
@@ -327,13 +328,13 @@ class Cleanup {
     return {};
   }
 
-  // What a survey calls the file, or the folder of its index.
+  // The name of the file in a Survey; for index files, that of their folder.
   std::string key_of(const ObjectInfo& file) const {
     std::string key = file.path.text().substr(dataset_.base().text().size() + 1);
     return key.starts_with("_indices/") ? key.substr(0, key.find('/', 9)) : key;
   }
 
-  // `unverified`: it may belong to a write that still runs, unless a version that went has named it.
+  // `unverified`: it may belong to a running write, unless a removed version referred to it.
   bool is_garbage(std::string_view folder, std::string_view name, const std::string& key, bool unverified) const {
     if (folder == "_indices") {
       size_t slash = name.find('/');
@@ -342,7 +343,7 @@ class Cleanup {
     } else if (name.contains('/')) {
       return false;
     }
-    // What a crash left of a file, or of a version, that was being written.
+    // Temporary files that were left by a crash.
     if (name.starts_with(".tmp") || (folder == "_versions" && name.contains(".manifest-"))) return !unverified;
     bool ours = folder == "_indices" || (folder == "data" && name.ends_with(".tamber")) ||
                 (folder == "_deletions" && (name.ends_with(".arrow") || name.ends_with(".bin"))) ||
@@ -350,7 +351,7 @@ class Cleanup {
     return ours && !known_.needed.contains(key) && (!unverified || known_.released.contains(key));
   }
 
-  // Another cleanup may have been faster.
+  // Not an error: another cleanup may have removed it.
   static Result<> removed(Result<> done) { return done || !is_not_found(done.error()) ? std::move(done) : Result<>(); }
 
   const Dataset& dataset_;
@@ -359,15 +360,14 @@ class Cleanup {
   const Time before_;
   const std::optional<std::set<uint64_t>> wanted_;
   const Time started_ = std::chrono::system_clock::now();
-  uint64_t first_kept_ = 0;  // the oldest of the versions that stay whatever their age
+  uint64_t first_kept_ = 0;  // from this version on, all are kept
   std::map<std::string, Tag> tagged_;
   Survey known_;
-  std::vector<ManifestLocation> chosen_;  // that go
-  bool choosing_ = true;                  // whatever comes to light later stays
+  std::vector<ManifestLocation> chosen_;  // to be removed
+  bool choosing_ = true;                  // versions that are found later are kept
 };
 
-// Where nothing keeps writers from publishing while versions are removed, those that one of them may still be about to
-// follow have to stay.
+// Without locks, recent versions must be kept: a running write may be about to build on them.
 Time latest_cut_off(const Dataset& dataset, const CleanupOptions& options, Time wanted) {
   bool guarded = !dataset.store()->traits().remote || options.delete_unverified;
   return guarded ? wanted : std::min<Time>(wanted, std::chrono::system_clock::now() - kLongestCommit);

@@ -1,4 +1,4 @@
-// Removing old versions, and every file that nothing needs any longer.
+// Cleanup (garbage collection): removes old versions, and files that no version refers to.
 #pragma once
 
 #include "tamber/dataset/dataset.h"
@@ -6,17 +6,17 @@
 namespace tamber {
 
 struct CleanupOptions {
-  // What a version's age must exceed. A negative age reaches into the future.
+  // Versions older than this are removed. A negative age reaches into the future.
   std::chrono::seconds older_than = std::chrono::days(7);
-  // Also removes files that no version names and that are younger than a week. They may be those of a write that still
-  // runs, here or elsewhere, which would be lost.
+  // Also removes unreferenced files that are younger than a week. Unsafe while anybody writes: they may belong to a
+  // write that is not committed yet.
   bool delete_unverified = false;
-  // Whether a tag on a version that would go makes all fail; else the version just stays.
+  // Whether to fail, before anything is removed, if an old version is tagged. Otherwise tagged versions are kept.
   bool error_if_tagged_old_versions = true;
-  // Also removes old detached versions, which nothing else ever does: only who knows their numbers can say whether they
-  // are still needed.
+  // Also removes old detached versions. Nothing else ever removes them: only their creators know whether they are still
+  // needed.
   bool delete_detached = false;
-  // How long other writers may be kept from publishing until those that are about to have done so.
+  // How long to wait for running commits to finish. New commits wait meanwhile.
   std::chrono::milliseconds patience = std::chrono::seconds(5);
 };
 
@@ -25,13 +25,13 @@ struct RemovalStats {
   uint64_t old_versions = 0;
 };
 
-// Versions from this one on stay, and so do tagged ones and, unless asked for, detached ones. Other writers, readers of
-// what stays, and other cleanups may go on meanwhile; killed at any moment, this leaves every version whole that it
-// leaves. kCleanup, with nothing removed: see the options.
+// Keeps this version and all newer ones, tagged versions and, by default, detached ones. Safe beside writers, other
+// cleanups and readers of the versions that are kept. If the process is killed at any moment, all versions that are
+// left are complete. kCleanup if an old version is tagged (see the options).
 Result<RemovalStats> cleanup_old_versions(const Dataset& dataset, const CleanupOptions& options = {});
 
-// How many versions there are up to this one, and how many of them would go. Looks at names and at few versions, since
-// they were made one after the other.
+// Counts the versions up to this one, and those of them that are older than `older_than`. Reads only a few manifests
+// (binary search), because timestamps ascend.
 struct VersionCount {
   uint64_t all = 0, old = 0;
 };

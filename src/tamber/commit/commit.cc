@@ -27,19 +27,20 @@ std::unexpected<Error> dropped(const StorePath& base) {
   return fail(kDatasetNotFound, base.text(), "the table was dropped");
 }
 
-// Cleaned up, damaged, or written by a later library: then nobody can say that both changes can stand. On the newest
-// version the question does not arise.
+// The transaction of a version can't be read: it was cleaned up, is damaged, or was written by a newer library. So
+// there is no check for conflicts, and the write must be run again on the newest version.
 std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
   return fail(
       kRetryableCommitConflict, std::to_string(version),
       fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
 }
 
-// What others made of the table after a version, oldest first. Takes note when its manifest has got another name.
+// Versions that were published after `known`, oldest first. Updates the location of `known` if the manifests have been
+// renamed to the other naming scheme.
 Result<std::vector<Published>> published_after(Dataset& known) {
   if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
-  // Somebody may have dropped the table, and perhaps made another one in its place.
+  // The table may have been dropped, and another one created in its place.
   if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))
     return dropped(known.base());
   if (locations[0].version == known.version() && locations[0].scheme != known.location().scheme)
@@ -47,7 +48,7 @@ Result<std::vector<Published>> published_after(Dataset& known) {
 
   std::vector<ManifestLocation> newer;
   for (auto& location : locations) {
-    // A listing may miss a file that comes while it runs, and still have a later one.
+    // A listing may miss a file that is created while it runs, but contain a later one.
     while (known.version() + 1 + newer.size() < location.version) {
       uint64_t missed = known.version() + 1 + newer.size();
       auto found = known.place()->versions.find(missed, known.location().scheme);
@@ -65,22 +66,22 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     return Published{newer[i], std::move(made_it)};
   };
   if (known.store()->traits().remote) {
-    // The newest version travels at the same time, and waits in the cache. With one round trip more, who has lost a
-    // number would be too late for the next one, too, each time that the same writer wins.
+    // Fetch the newest manifest into the cache at the same time. One more round trip would often cost this writer the
+    // next version number too.
     std::optional<Task<Dataset>> newest;
     if (!newer.empty()) newest.emplace(jobs(), [&] { return Dataset::load(known.place(), newer.back()); });
     auto published = load_all(newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), load);
     if (newest) (void)newest->wait();
     return published;
   }
-  // Small files that were just written: to wake a thread takes longer.
+  // Small files in the page cache: waking a thread would take longer.
   std::vector<Published> published;
   for (size_t i = 0; i < newer.size(); ++i) published.push_back(TRY(load(i)));
   return published;
 }
 
-// Whether a table was dropped before its next version was published: then files are gone that this one has. Those that
-// the version before had, too, all are; of new ones the first was written before any that may have come later.
+// Whether the table was dropped while `next` was published, which shows in missing data files. It is enough to check
+// one file: an old one, since a drop removes them all, or else the first new one, which was written first.
 bool lacks_files(const Dataset& before, const Dataset& next) {
   std::optional<StorePath> first;
   auto is_gone = [&](const StorePath& path) {
@@ -97,14 +98,15 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
   return first && is_gone(*first);
 }
 
-// Whether a version came so late that its number had been used, and cleaned up with the version before: then the newer
-// ones know nothing of it. Where a manifest store gives out the numbers, none comes twice.
+// Whether a put took so long that other writers had published this version number, and a cleanup had removed that
+// version together with the one before. Then the newer versions don't contain this change. A manifest store never gives
+// out a number twice.
 Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   const ObjectStore& store = *made.store();
   auto there = TRY(made.place()->versions.list(before.version()));
   auto next = std::ranges::upper_bound(there, made.version(), {}, &ManifestLocation::version);
   if (store.manifest_store() || next == there.end() || there.front().version == before.version()) return false;
-  // Or somebody has built on it already, and cleaned up behind it.
+  // Not too late if a newer version contains our files: then others have built on it, and removed the one before.
   FileNames older, ours, theirs;
   add_files({*before.manifest(), *before.indices()}, older);
   add_files({*made.manifest(), *made.indices()}, ours);
@@ -114,9 +116,9 @@ Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   return TRY(store.client().head(next->path)).modified <= TRY(store.client().head(made.location().path)).modified;
 }
 
-// Whether all that a write prepared is still there. Cleanup takes files of no version after a week: also those of a
-// write that slept so long with its machine, or whose clock was put forward meanwhile. Who drops a table takes them at
-// once. `newest`: the version that the write builds on, if there is one.
+// Whether the files of a write still exist. Cleanup removes unreferenced files after a week, also if the machine was
+// asleep for so long, or its clock was changed. Dropping the table removes them at once. `newest`: the version that the
+// write builds on; null for a new table.
 Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, const Operation& operation) {
   std::vector<StorePath> files, folders;
   auto add = [&](const std::vector<Fragment>& fragments) {
@@ -128,7 +130,7 @@ Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, c
       if (fragment.deletion_file) files.push_back(deletion_file_path(place.base, fragment.id, *fragment.deletion_file));
     }
   };
-  // Those that the table has already are only named again, and may have lost their files long ago.
+  // Only new indexes: others may have lost their files long ago.
   auto add_index = [&](const Uuid& uuid) {
     if (!newest || !std::ranges::count(*newest->indices(), uuid, &IndexMetadata::uuid))
       folders.push_back(place.base.child("_indices").child(to_text(uuid)));
@@ -159,10 +161,10 @@ Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, c
   return true;
 }
 
-// Puts the own deletions together with those that others made in the same fragments, in new deletion files.
+// Merges this write's deletions with those that others committed in the same fragments, into new deletion files.
 Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const Dataset& newest,
                         Transaction& transaction) {
-  std::vector<uint64_t> twice;  // rows that others changed too
+  std::vector<uint64_t> twice;  // rows that others deleted too
   std::vector<std::pair<FileFragment, std::vector<uint32_t>>> own;
   for (uint64_t id : rebase.deletions_to_join) {
     auto fragment = newest.fragment(id);
@@ -209,8 +211,8 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
   return {};
 }
 
-// Rows that others deleted while a compaction wrote them anew are deleted in the new fragments, too. Fragments that
-// lost all their rows are left out. Whether there was anything to do.
+// Rows that others deleted while a compaction copied them are deleted in the new fragments too. Fragments without rows
+// are left out of the transaction. Returns whether there were any such deletions.
 Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, const Dataset& newest) {
   RowIdTreeMap gone, written;
   std::vector<std::pair<uint32_t, std::shared_ptr<const DeletionVector>>> changed;
@@ -238,7 +240,7 @@ Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, cons
         deleted[fragment_of(row)].push_back(offset_of(row));
         ++count;
       });
-    // An old version may have been restored, and have rows that nobody copied.
+    // A restored version may have rows that were not copied.
     const FragmentRows* kept = moved.kept.find(id);
     if ((kept ? kept->rows.size() : 0) - count != TRY(newest.fragment(id)->count_rows()))
       return fail(kRetryableCommitConflict, std::to_string(newest.version()),
@@ -266,7 +268,7 @@ Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, cons
   return true;
 }
 
-// The record of compactions that indexes have yet to follow, if the transaction brings a new one.
+// The fragment reuse index in a transaction (see tamber-table/reuse.h), or null.
 IndexMetadata* pending_record(Operation& operation) {
   if (auto* rewrite = std::get_if<op::Rewrite>(&operation))
     return rewrite->frag_reuse_index ? &*rewrite->frag_reuse_index : nullptr;
@@ -276,7 +278,7 @@ IndexMetadata* pending_record(Operation& operation) {
   return record == creation->new_indices.end() ? nullptr : &*record;
 }
 
-// Puts it together with what others recorded or struck out since. Stored transactions don't tell, the versions do.
+// Merges it with the changes that others made to the table's one since `read`.
 Result<> join_records(const IndexList& read, const Dataset& newest, IndexMetadata& ours) {
   auto record_of = [](const IndexList& indices) -> const IndexMetadata* {
     auto record = std::ranges::find(*indices, kFragmentReuseIndex, &IndexMetadata::name);
@@ -306,7 +308,7 @@ Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
   return next;
 }
 
-// What a transaction makes of a version, complete but for its place among the versions.
+// Applies a transaction to the newest version. The result lacks only its transaction file and timestamp.
 Result<NextVersion> version_after(const Dataset& newest, const Transaction& transaction,
                                   const VersionOptions& options) {
   auto* restore = std::get_if<op::Restore>(&transaction.operation);
@@ -326,8 +328,8 @@ uint64_t now() {
       .count();
 }
 
-// Some servers that speak S3 pass over the condition of a put. Then writers replace each other's versions, and nobody
-// would notice.
+// Some S3-compatible servers ignore the condition of a put. Then concurrent writers silently overwrite each other's
+// versions.
 void check_create_only(const Dataset::Place& place, const std::string& transaction_file,
                        const Transaction& transaction) {
   if (!place.store->traits().unreliable_conditional_put) return;
@@ -341,8 +343,8 @@ void check_create_only(const Dataset::Place& place, const std::string& transacti
         place.base.text());
 }
 
-// Where the version lies that a write has just tried to publish, when an answer about it was lost; nothing when it is
-// somebody else's.
+// After a lost response: the location of the version if this write did publish it, or nullopt if it is another
+// writer's.
 Result<std::optional<ManifestLocation>> find_own(const Dataset::Place& place, uint64_t version, NamingScheme scheme,
                                                  const std::string& transaction_file) {
   auto location = TRY(place.versions.find(version, scheme));
@@ -350,7 +352,7 @@ Result<std::optional<ManifestLocation>> find_own(const Dataset::Place& place, ui
   return summary.transaction_file == transaction_file ? std::optional(std::move(location)) : std::nullopt;
 }
 
-// Nothing when somebody else published this version first.
+// nullopt if another writer published this version first.
 Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
                                        const Transaction& transaction, const std::string& transaction_file,
                                        NamingScheme scheme, DirectoryHandle* folder) {
@@ -358,7 +360,7 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
   next.manifest.timestamp = now();
   auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
   if (!published && is_not_found(published.error())) return dropped(place->base);
-  // A store may fail when its work is done.
+  // The store may have published it and still report an error.
   if (!published) {
     auto found = find_own(*place, next.manifest.version, scheme, transaction_file);
     if (found)
@@ -375,7 +377,7 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
                   std::make_shared<const std::vector<IndexMetadata>>(std::move(next.indices)), *std::move(location)});
 }
 
-// Makes a version outside the row.
+// Publishes a detached version.
 Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& transaction, const VersionOptions& options,
                                  uint32_t attempts, DirectoryHandle* folder) {
   std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
@@ -388,9 +390,8 @@ Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& tran
   return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", attempts));
 }
 
-// Puts blobs into the side table, beside those that belong to a version of the table, and gives the side table's new
-// version. It stays outside the row there, so a write that fails leaves nothing behind that others would meet. Each row
-// has the id there that the table itself is about to give it.
+// Adds blobs to the blob table, and returns its new version. That is a detached one, which nobody sees if this write
+// fails. Its rows have the row ids that the main table is about to assign.
 Result<uint64_t> add_blobs(const Dataset& newest, const Operation& blobs, const CommitOptions& options) {
   auto side = TRY(newest.blobs());
   if (!side) return fail(kInvalidInput, "a table that was made without blob columns cannot have any");
@@ -399,7 +400,7 @@ Result<uint64_t> add_blobs(const Dataset& newest, const Operation& blobs, const 
   return TRY(std::move(made)).version();
 }
 
-// The same for a new table.
+// Creates the blob table of a new table.
 Result<uint64_t> create_blobs(const Dataset::Place& table, const Operation& blobs, const CommitOptions& options) {
   auto place = table.blobs();
   Transaction transaction{0, blobs};
@@ -409,7 +410,7 @@ Result<uint64_t> create_blobs(const Dataset::Place& table, const Operation& blob
   NextVersion first = TRY(next_version(transaction, nullptr, {}, version));
   if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, NamingScheme::V2, folder.get())))
     return made->version();
-  // Of a table that never came to be, or that somebody makes at this moment.
+  // There is one already: from a table whose creation failed, or that is being created right now.
   Dataset other = TRY(Dataset::load(place, TRY(place->versions.latest())));
   version.first_row_id = 0;
   return TRY(publish_detached(other, transaction, version, std::max(options.attempts, 1u), folder.get())).version();
@@ -424,8 +425,8 @@ Result<> check_format(const Manifest& manifest, const Transaction& transaction, 
                                          manifest.data_format.version, to_text(wanted)));
 }
 
-// One transaction on its way to be the next version: each attempt looks what others published, prepares the version on
-// top of it, and publishes that under the next number.
+// Commits one transaction. Each attempt checks it against versions that others published, builds the next version on
+// the newest one, and tries to publish it.
 class Commit {
  public:
   // `read`: the version that the writer saw.
@@ -436,11 +437,11 @@ class Commit {
         rebase_(begin_rebase(std::move(transaction), *read.manifest(),
                              options.affected_rows.has_value() || options.moved_rows)) {}
 
-  // kVersionTaken when somebody else publishes the next version first.
+  // kVersionTaken if another writer publishes the next version first.
   Result<Dataset> attempt();
-  // What the write fails with after an attempt that failed so: kUnknownOutcome if it may have made its version.
+  // The error to report after a failed attempt: kUnknownOutcome if it may have published its version.
   Error outcome(const Error& failure) const;
-  // Removes the transaction and joined deletions of the last attempt. For who knows that it made no version.
+  // Removes the transaction file and deletion files of the last attempt, which must not have published its version.
   void remove_files();
 
  private:
@@ -459,12 +460,12 @@ class Commit {
   Dataset newest_;  // that the next version builds on
   const IndexList read_indices_;
   Rebase rebase_;
-  std::string transaction_file_;   // once it is written
-  std::vector<StorePath> joined_;  // files of the last attempt that take in what others deleted
+  std::string transaction_file_;   // once written
+  std::vector<StorePath> joined_;  // deletion files of the last attempt, merged with those of others
   std::optional<uint64_t> blob_version_;
-  uint64_t tried_ = 0;       // the number that the last attempt published under, if one came as far as that
-  uint32_t unseen_ = 0;      // attempts since that found nobody's version of that number
-  bool may_be_own_ = false;  // whether the version of that number, which exists, may be this write's
+  uint64_t tried_ = 0;       // the version number that was last tried
+  uint32_t unseen_ = 0;      // how often it was taken, although no such version could be found
+  bool may_be_own_ = false;  // whether the version with that number may be this write's
 };
 
 Result<Dataset> Commit::attempt() {
@@ -500,8 +501,8 @@ Result<Dataset> Commit::attempt() {
   return publish(std::move(next), std::move(held), looked, turn);
 }
 
-// Takes in what others published since the last look. Gives the own version when it is among that: only the answer got
-// lost.
+// Checks for conflicts with versions that others published since the last look. Returns this write's own version if it
+// is among them, because only the response to the put was lost.
 Result<std::optional<Dataset>> Commit::look() {
   auto published = TRY(published_after(newest_));
   for (auto& one : published)
@@ -511,17 +512,17 @@ Result<std::optional<Dataset>> Commit::look() {
     TRY(check_conflict(rebase_, *one->transaction, one->location.version));
   if (!published.empty()) {
     newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
-    blob_version_.reset();  // who came before may have brought blobs too
+    blob_version_.reset();  // others may have added blobs too
     if (options_.check) TRY(options_.check(newest_));
   }
   return std::nullopt;
 }
 
-// Makes the next version out of the newest one. `writing`: the transaction's file, if it is on its way already; `held`:
-// whether the folder of versions is held.
+// Builds the next version on the newest one. `writing`: the upload of the transaction file, if that has begun. `held`:
+// whether the lock on the versions is held.
 Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, bool held) {
   TRY(newest_.manifest()->check_writable());
-  // The next version would be one that exists already, again and again.
+  // Otherwise the next version number would exist already, in every attempt.
   if (newest_.version() != newest_.location().version)
     return fail(kCorruptFile, newest_.location().path.text(),
                 fmt::format("the manifest of version {} says that it is version {}", newest_.location().version,
@@ -570,8 +571,8 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
   return Next{std::move(transaction), transaction_file_, std::move(version)};
 }
 
-// Over a network, a request that is repeated may meet the version that it made the first time. Whoever took that for
-// somebody else's would write the rows twice, or remove their files.
+// Over a network, a repeated put may fail because the first one succeeded. If that version were taken for another
+// writer's, rows would be written twice, or their files removed.
 Error Commit::outcome(const Error& failure) const {
   if (!may_be_own_ || failure.is(kDatasetNotFound) || failure.is(kUnknownOutcome)) return failure;
   return unknown_outcome(tried_, failure).error();
@@ -592,7 +593,7 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
                 fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
   auto made = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction, next.transaction_file,
                                   newest_.location().scheme, held.get()));
-  // In memory nobody waits, and who drops a table is in this process.
+  // Only over a network: nothing else keeps a table from being dropped, or cleaned up, during a slow put.
   bool quick =
       held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
   held.reset();
@@ -622,7 +623,7 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
 
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options) {
   TRY(check_format(*dataset.manifest(), transaction, options));
-  // The version that the writer saw. Without one the handle's has to do.
+  // The version that the writer read; that of `dataset` if the transaction doesn't say.
   Dataset read = dataset;
   if (transaction.read_version && transaction.read_version != dataset.version()) {
     auto seen = dataset.checkout(transaction.read_version);
@@ -665,7 +666,7 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   auto folder = dataset.place()->versions.hold();
   if (!folder && is_not_found(folder.error())) return dropped(dataset.base());
   auto held = TRY(std::move(folder));
-  // What is published now keeps its files; what was cleaned up before has none.
+  // Nobody can clean up while the lock is held, but they may have done so before.
   if (!TRY(dataset.store()->exists(dataset.location().path)))
     return unknown_change(dataset.version(), Error(kNotFound, dataset.location().path.text()));
   VersionOptions version{.storage_version = options.storage_version};
@@ -679,7 +680,7 @@ Result<Dataset> commit(std::string uri, const Transaction& transaction, const Cr
 
 Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const Transaction& transaction,
                        const CreateOptions& options) {
-  // Also when its first version has long been cleaned up.
+  // Also if its first version was cleaned up long ago.
   if (TRY(place->versions.exist())) return fail(kDatasetAlreadyExists, place->base.text());
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
     return fail(kDatasetNotFound, place->base.text(),
@@ -688,13 +689,12 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
   std::optional<uint64_t> blob_version;
   if (transaction.blobs) blob_version = TRY(create_blobs(*place, *transaction.blobs, options.commit));
 
-  // Others may have made it meanwhile, and cleaned up its first version.
+  // Another process may have created it meanwhile, and cleaned up its first version.
   auto lock = place->versions.hold();
   if (!lock && is_not_found(lock.error())) return dropped(place->base);
   auto held = TRY(std::move(lock));
   if (held && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
-  // Or they dropped what there was under this name. Then the data files are gone, unless they lie in a folder that is
-  // held, and goes with them.
+  // Or it dropped a table of this name. Then the new data files are gone too, unless this write holds the folder.
   auto looked = std::chrono::steady_clock::now();
   auto has_files = [&]() -> Result<bool> {
     if (folder) return true;
@@ -724,7 +724,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
     auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get()));
     if (!made) {
-      // Perhaps our own, and only the answer got lost.
+      // It may be this write's own, if the response was lost.
       auto own = find_own(*place, version, scheme, transaction_file);
       if (!own && is_not_found(own.error())) return dropped(place->base);
       if (!own) return unknown_outcome(version, own.error());
@@ -733,7 +733,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
       if (!loaded) return unknown_outcome(version, loaded.error());
       made = *std::move(loaded);
     }
-    // Who drops a table over a network waits for those who are quick.
+    // Dropping a table over a network waits for quick commits.
     if (!place->store->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit)
       return *std::move(made);
     auto still_there = has_files();
@@ -745,7 +745,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     return dropped(place->base);
   };
   auto made = publish_first();
-  // Buckets would go on listing a table of this name.
+  // Otherwise buckets would still list a table of this name.
   if (!made && !made.error().is(kUnknownOutcome)) (void)place->store->remove(transaction_path);
   return made;
 }

@@ -1,4 +1,4 @@
-// How writes become versions.
+// Commits: turn the transaction of a write into the next version of the table.
 #pragma once
 
 #include "tamber-core/row_moves.h"
@@ -8,55 +8,57 @@
 namespace tamber {
 
 struct CommitOptions {
-  // Others may publish first as often as they like. But a store may also say that the next version exists and never
-  // show it: the write fails after so many attempts.
+  // Limit for a store that says that the next version exists, but never shows it. Losing the race to other writers does
+  // not count.
   uint32_t attempts = 20;
-  // The addresses of the rows that a Delete or Update takes away. With them, writers that delete other rows of the same
-  // fragments do not disturb each other.
+  // The addresses of the rows that a Delete or Update removes. With them, conflicts are detected for each row instead
+  // of each fragment.
   std::optional<RowIdTreeMap> affected_rows = {};
-  // Where the rows went that a Rewrite moved. With it, others may delete some of them meanwhile.
+  // Where a Rewrite moved the rows to. With it, rows that others deleted meanwhile are deleted in the new fragments
+  // too, instead of a conflict.
   const Compaction* moved_rows = nullptr;
-  // Asked whether the change can stand on a version that others made since the one that was read; its failure is the
-  // commit's.
+  // Called with the newest version if others committed since the version that was read. If it fails, so does the
+  // commit.
   std::function<Result<>(const Dataset& newest)> check = {};
-  // What the new data files are. Another format than the table's is refused, unless the table is overwritten.
+  // The format of the new data files. It must be the table's, unless the table is overwritten.
   std::optional<FileVersion> storage_version = {};
 };
 
-// Makes the next version of a table and returns it. Many writers, here and in other processes, may do so at once: each
-// change is checked against those that were published after the version it read. retry.h says how they wait.
+// Publishes the next version of a table and returns it. Optimistic concurrency control: any number of threads and
+// processes may commit at the same time; each transaction is checked for conflicts with those that were committed after
+// the version that it read. For waiting and retries see retry.h.
 //
-// kRetryableCommitConflict: another change came first; run the whole write again on the latest version.
-// kCommitConflict: the changes do not go together, or the next version can't be made out.
-// kUnknownOutcome: the store can't say whether the change was published. The version may exist.
-// After every other error no version has the change, so that the files of the write can go.
+// kRetryableCommitConflict: run the whole write again on the newest version.
+// kCommitConflict: the changes are incompatible, or the next version can't be determined.
+// kUnknownOutcome: the store can't say whether the version was published. It may exist.
+// After any other error the change is not committed, and the files of the write can be removed.
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
 
-// Takes out the groups of a compaction that can't replace their fragments any more, since others did more to these
-// after the version that it read than to delete rows, and gives them back.
+// Removes the groups of a compaction that conflict with commits since the version that it read, and returns them.
+// Deleted rows are no conflict, other changes to the old fragments are.
 Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups);
 
-// Whether other writers were in the way.
+// Whether a write failed because of other writers.
 inline bool is_conflict(const Error& error) {
   return error.is(kRetryableCommitConflict) || error.is(kCommitConflict) || error.is(kDatasetAlreadyExists);
 }
 
-// Makes a version outside the row: it comes after the one given, others never meet it, and only who knows its random
-// number finds it (is_detached()). Nothing is checked against what others did since.
+// Publishes a detached version: based on the given one, but not part of the table's history. It has a random number,
+// and is found only by that (is_detached()). There are no checks for conflicts.
 Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& transaction,
                                 const CommitOptions& options = {});
 
 struct CreateOptions {
   OpenOptions open = {};
   CommitOptions commit = {};
-  // From Versions::begin(), for who writes data files first.
+  // From Versions::begin(), if data files were written before the commit.
   std::shared_ptr<DirectoryHandle> folder = {};
-  bool v2_manifest_paths = false;  // names that list newest first
+  bool v2_manifest_paths = false;  // NamingScheme::V2
   bool stable_row_ids = false;
 };
 
-// Makes a table: the transaction, an Overwrite, becomes its first version. kDatasetAlreadyExists when one is there; of
-// several that make it at once, one succeeds. kDatasetNotFound when what was there of it was dropped meanwhile.
+// Creates a table, with an Overwrite as its first version. kDatasetAlreadyExists if there is one; of several processes
+// that create it at the same time, one succeeds. kDatasetNotFound if it was dropped meanwhile.
 Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const Transaction& transaction,
                        const CreateOptions& options = {});
 Result<Dataset> commit(std::string uri, const Transaction& transaction, const CreateOptions& options = {});

@@ -1,12 +1,13 @@
-// Dictionaries of tables whose files are of version 0.x: each column has one, which its versions keep.
+// Dictionary columns in tables with files of version 0.x. Each column has one dictionary for the whole table, stored in
+// the manifest.
 #pragma once
 
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
 
-// Takes the values that new data files have added to those of the version before, which is null for a new table. Fails
-// with kRetryableCommitConflict when somebody else has added others meanwhile: the same keys would stand for both.
+// Extends the dictionaries of `next` by the values that new data files add. `before` is the previous version, or null
+// for a new table. kRetryableCommitConflict if another writer has added other values since: their keys would collide.
 Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before, Manifest& next);
 
 }  // namespace tamber

@@ -35,7 +35,7 @@ Result<Fragment> completed(const Dataset& current, const Fragment& record, bool 
   return fragment;
 }
 
-// The indexes of which two records claim the same fragment.
+// Names of indexes with several records that cover the same fragment.
 std::set<std::string> overlapping(const std::vector<IndexMetadata>& indices) {
   std::set<std::string> names;
   std::map<std::string, RoaringBitmap> covered;
@@ -48,12 +48,12 @@ std::set<std::string> overlapping(const std::vector<IndexMetadata>& indices) {
   return names;
 }
 
-// The fragments of all rows that the files of an index name.
+// The fragments of all rows in the files of an index.
 Result<RoaringBitmap> fragments_in(const Dataset& dataset, const IndexMetadata& record) {
   const IndexKind* kind = kind_of(dataset, record);
   if (!kind || dataset.manifest()->has_stable_row_ids()) return fail(kNotSupported, "it can't tell");
   auto fragments = TRY(TRY(kind->open(index_folder(dataset, record.uuid)))->fragments());
-  // An index that has no fragment goes, but this one only had nothing to name: no texts, say.
+  // An index without fragments would be removed, but this one may just have had nothing to index, such as only nulls.
   if (fragments.empty()) return fail(kNotSupported, "it names no rows");
   return fragments;
 }
@@ -93,7 +93,7 @@ std::vector<IndexMetadata> complete_indices(const Dataset& dataset) {
       record.fragment_bitmap.reset();
       continue;
     }
-    // What is in the files, but not in the record, was taken out of it when these rows changed.
+    // Fragments that are only in the files were removed from the record when their rows changed.
     if (record.fragment_bitmap) *found &= *record.fragment_bitmap;
     RoaringBitmap& earlier = settled[record.name];
     *found -= earlier;

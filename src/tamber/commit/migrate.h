@@ -1,20 +1,20 @@
-// Mending what older writers left out, before a version builds on it.
+// Repairs metadata that older writers left out or got wrong, before a new version builds on it.
 #pragma once
 
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
 
-// Fills in the numbers of rows and bytes that fragments of the next version lack. `current` is the version before it:
-// if its writer did not sign, its numbers are not trusted either.
+// Fills in missing row counts and file sizes of fragments. `current` is the version before `next`: if it names no
+// writer version, its counts are not trusted but determined again.
 Result<> complete_fragments(const Dataset& current, Manifest& next);
 
-// The indexes of a version, of which those that don't say what fragments they cover, or may be wrong about it, are
-// asked for the rows that they have. One that can't tell covers nothing, so it finds nothing, but writes go on.
+// The indexes of a version. Where the set of covered fragments is missing or unreliable, it is determined from the rows
+// in the index. If that fails, it is empty: the index is not used then, but writes still work.
 std::vector<IndexMetadata> complete_indices(const Dataset& dataset);
 
-// Fails unless all data files are of the version that the table says. Old tables said "0.1" whatever they held, and are
-// corrected.
+// Checks that all data files have the format version that the manifest names. Old writers always put "0.1" there, which
+// is corrected.
 Result<> check_storage_version(Manifest& manifest);
 
 }  // namespace tamber

@@ -10,7 +10,7 @@
 namespace tamber {
 namespace {
 
-// One version in the making.
+// Builds one version.
 struct Builder {
   const Transaction& transaction;
   const Manifest* current;  // null for a new table
@@ -18,7 +18,7 @@ struct Builder {
   SchemaPtr schema = {};
   std::vector<Fragment> fragments = {};
   uint64_t next_fragment_id = 0;
-  std::optional<uint64_t> next_row_id = {};  // where rows keep their ids
+  std::optional<uint64_t> next_row_id = {};  // only for tables with stable row ids
 
   Result<> add_new(const std::vector<Fragment>& added) {
     for (const Fragment& record : added) {
@@ -64,9 +64,9 @@ struct Builder {
 
   Result<> apply(const op::Rewrite& rewrite) {
     fragments = *current->fragments;
-    auto groups = rewrite.groups;  // numbered, so that indices follow the rows
+    auto groups = rewrite.groups;  // with the ids of new fragments, for the indexes
     for (auto& group : groups) {
-      // Those who write the same version at the same time check for this; it can still be an old plan.
+      // Conflict detection covers concurrent writes, but the caller's plan may be older.
       std::unordered_set<uint64_t> old;
       for (auto& fragment : group.old_fragments) old.insert(fragment.id);
       size_t before = fragments.size();
@@ -77,7 +77,7 @@ struct Builder {
                     fmt::format("dataset does not contain a fragment a rewrite operation wants to replace: id={}",
                                 old.empty() ? 0 : *std::ranges::min_element(old)));
       }
-      // No new row ids: compaction carries the rows' old ones along.
+      // No new row ids: compaction keeps those of the rows.
       for (auto& fragment : group.new_fragments)
         if (fragment.id == 0) fragment.id = next_fragment_id++;
       fragments.insert(fragments.end(), group.new_fragments.begin(), group.new_fragments.end());
@@ -113,7 +113,7 @@ struct Builder {
       if (fragment == fragments.end())
         return fail(kInvalidInput, "Fragment being replaced not found in existing fragments");
       TRY(replace_file(*fragment, file));
-      // An index would answer with the values that were there.
+      // The index has the old values.
       prune_modified_indices(indices, *schema, {file.fields.begin(), file.fields.end()}, {*fragment});
     }
     return {};
@@ -154,8 +154,8 @@ struct Builder {
     return {};
   }
 
-  // The current fragments without those that are gone, with the new records of those that changed. Their writer may
-  // have read them before somebody dropped columns, whose files cleanups have taken since.
+  // Removes and updates fragments. The updated records may be from before others dropped columns, so files without any
+  // column of the schema are left out: cleanup may have removed them.
   void replace_fragments(const std::unordered_set<uint64_t>& gone, std::vector<Fragment> updated) {
     drop_unread_files(updated, *schema);
     std::unordered_map<uint64_t, const Fragment*> records;
@@ -176,8 +176,7 @@ struct Builder {
         return fail(kInvalidInput, fmt::format("An invalid compaction plan must have been generated because multiple "
                                                "tasks modified the same index: {}",
                                                to_text(old_id)));
-      // Somebody may have dropped or replaced it while the rows were written. Or it was an old writer's, and it has
-      // turned out since that its record was wrong.
+      // Others may have dropped or replaced the index meanwhile, or complete_indices() has corrected its record.
       auto changed = [&](std::string what) {
         return fail(kRetryableCommitConflict, std::to_string(current->version), std::move(what));
       };
@@ -233,7 +232,7 @@ uint64_t first_new_id(const Manifest& manifest) {
   return largest ? *largest + 1 : 0;
 }
 
-// The format of a new table's files: what they are, if there are any.
+// The format of a new table: that of its files, if there are any.
 Result<FileVersion> first_format(const std::vector<Fragment>& fragments, std::optional<FileVersion> wanted) {
   auto found = TRY(infer_file_version(fragments));
   if (found && wanted && *found != resolve(*wanted))
@@ -307,7 +306,7 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   uint64_t max_id = next.max_fragment_id;
   if (!builder.fragments.empty()) max_id = std::max(max_id, builder.fragments.back().id);
   if (auto* reserve = std::get_if<op::ReserveFragments>(&operation)) max_id += reserve->num_fragments;
-  // That fragment 0 was there and went, 0 can't say.
+  // With max_fragment_id 0 it is unknown whether there ever was a fragment 0.
   if (max_id == 0 && builder.fragments.empty() && current && !current->fragments->empty()) max_id = 1;
   if (max_id > std::numeric_limits<uint32_t>::max())
     return fail(kInternalError, "the table has used up its fragment ids");

@@ -1,4 +1,4 @@
-// Tests that run a part of themselves in other processes.
+// Fixture for tests that run parts of themselves in child processes, and kill these.
 #pragma once
 
 #include <fcntl.h>
@@ -25,12 +25,12 @@ class Processes : public testing::Test {
     if (!given_) std::filesystem::remove_all(folder_);
   }
 
-  // Processes that a test starts work in its folder, and may be killed at any moment.
+  // Child processes work in the test's folder. They may be killed, so only the test removes it.
   const char* const given_ = getenv("TAMBER_TEST_FOLDER");
   const std::string folder_ = given_ ? given_ : fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
 };
 
-// Starts this program again to run one of the tests below whose names begin with DISABLED_.
+// Runs the test Processes.DISABLED_`test` in a new process of this program.
 inline pid_t start(const std::string& test, const std::string& folder, const std::string& number, bool traced = false) {
   std::string filter = "--gtest_filter=Processes.DISABLED_" + test;
   std::vector<std::string> settings = {"TAMBER_TEST_FOLDER=" + folder, "TAMBER_TEST_NUMBER=" + number};
@@ -50,7 +50,7 @@ inline pid_t start(const std::string& test, const std::string& folder, const std
   return child;
 }
 
-// Whether it ended well.
+// Waits for the process. Whether it exited with 0.
 inline bool join(pid_t child) {
   int status;
   return waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
@@ -79,7 +79,8 @@ inline bool changes_files(const user_regs_struct& call) {
   }
 }
 
-// Lets a traced process run up to its n-th call that may change files, and kills it there. Whether it came so far.
+// Runs a traced process up to its n-th system call that may change files, and kills it just before. False if it exited
+// earlier.
 inline bool kill_at(pid_t child, int n) {
   int status;
   waitpid(child, &status, 0);
@@ -99,7 +100,7 @@ inline bool kill_at(pid_t child, int n) {
       bool entry = static_cast<long>(registers.rax) == -ENOSYS;
       if (entry && changes_files(registers) && ++seen == n) {
         kill(child, SIGKILL);
-        // The first thread is not gone before all others are taken note of.
+        // The main thread can be waited for only after all others.
         for (pid_t gone = thread; gone > 0 && !(gone == child && WIFSIGNALED(status));)
           gone = waitpid(-1, &status, __WALL | __WNOTHREAD);
         return true;

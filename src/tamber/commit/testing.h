@@ -1,4 +1,4 @@
-// Tables for the tests of commits.
+// Small tables for the tests of commits.
 #pragma once
 
 #include <fmt/ranges.h>
@@ -12,7 +12,7 @@
 
 namespace tamber {
 
-// Writes to tables whose data files are empty: enough to see what becomes of every row.
+// Their data files are empty: for commits, the metadata is enough.
 
 inline Fragment new_rows(std::string name) {
   Fragment rows = fragment(0);
@@ -22,7 +22,7 @@ inline Fragment new_rows(std::string name) {
   return rows;
 }
 
-// With a file, since commits look whether it is there.
+// Also creates the data file, because commits check that it exists.
 inline Fragment new_rows(const Dataset& table, std::string name) {
   if (const StoreTraits traits = table.store()->traits(); traits.remote || traits.lists_in_order) {
     (void)table.store()->client().put(table.base().child("data").child(name), {}, IfExists::Fail);
@@ -42,7 +42,7 @@ inline Result<Dataset> append(const Dataset& table, std::string name) {
   return commit(table, {table.version(), op::Append{{new_rows(table, std::move(name))}}});
 }
 
-// Deletes rows of the fragment with this data file; with a name for new rows they are replaced.
+// Deletes rows of the fragment with this data file, or updates them: `replacement` is the data file of the new rows.
 inline Result<Dataset> change(const Dataset& table, std::string_view file, const std::vector<uint32_t>& offsets,
                               std::optional<std::string> replacement = {}, bool rows_known = true) {
   auto fragments = table.fragments();
@@ -77,10 +77,10 @@ inline std::string contents(const Dataset& table) {
   return fmt::format("{}", fmt::join(parts, " "));
 }
 
-// What a table holds after each of five writes, one of a kind.
+// The contents() of a table after each of five different writes.
 inline constexpr std::string_view kSteps[] = {"", "a", "a b", "a-[1, 2] b", "a-[1, 2, 3] b c", "a-[1, 2, 3] c"};
 
-// Makes the step that leads to kSteps[number].
+// Commits the write that leads to kSteps[number].
 inline Result<Dataset> make_step(const Dataset& table, size_t number) {
   switch (number) {
     case 1: return append(table, "a");

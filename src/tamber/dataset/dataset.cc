@@ -16,7 +16,7 @@ Result<Dataset> Dataset::open(std::string uri, const OpenOptions& options) {
 }
 
 Result<Dataset> Dataset::load_latest(const std::shared_ptr<const Place>& place) {
-  // As soon as others have made a newer version, they may clean up the one that was found.
+  // Others may publish a newer version and clean up the one that was found.
   std::optional<uint64_t> missing;
   while (true) {
     auto location = place->versions.latest();
@@ -41,11 +41,11 @@ std::shared_ptr<const Dataset::Place> Dataset::Place::blobs() const {
                                        cache.with_prefix("_blobs"));
 }
 
-// Of each table only the version that was met last stays in the cache: with every add they all grow.
+// Only the version that was loaded last is cached for each table, because manifests grow with every add.
 constexpr std::string_view kLastMet = "version";
 
-// Forgets what was read of an older version's files, where this one doesn't have them. Open indexes are among it, whose
-// files would take room on the disk after they were removed.
+// Removes cache entries for files of the old version that the new one doesn't have. Otherwise open index files would
+// take up disk space after they are removed.
 void forget_replaced(const Dataset& old, const Dataset& now) {
   const Cache& cache = now.cache();
   cache.clear(old.cache_key());
@@ -110,7 +110,7 @@ std::string Dataset::cache_key() const {
 Result<bool> Dataset::lies_at(const ManifestLocation& location) const {
   if (location.version != version()) return false;
   if (!location.etag.empty() && location.etag == this->location().etag) return true;
-  // Objects are also copied and touched, and files have no e-tags: what counts is what the version says of itself.
+  // The ETag may differ because the object was copied, and local files have none. Compare the contents.
   auto found = TRY(read_manifest_summary(*store(), location.path, location.size));
   return found.transaction_file == manifest()->transaction_file.value_or("") &&
          found.timestamp == manifest()->timestamp;
@@ -120,7 +120,7 @@ Result<> Dataset::check_not_dropped() const {
   auto known = place_->versions.find(version(), location().scheme);
   Result<bool> same = known ? lies_at(*known) : Result<bool>(std::unexpected(known.error()));
   if (!same && is_not_found(same.error())) {
-    // An old version may be cleaned up and the table still be there.
+    // The version may have been cleaned up.
     auto latest = place_->versions.latest();
     if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
     same = latest && latest->version >= version();
@@ -136,7 +136,7 @@ Result<Dataset> Dataset::checkout(uint64_t version) const {
 
 bool Dataset::is_still_newest() const {
   if (!place_->versions.is_still_newest(location())) return false;
-  // Within one tick of the clock of files, another table may have taken this one's place.
+  // Within one tick of the file system's clock, another table may have taken this one's place.
   auto same = lies_at({.version = version(), .path = location().path, .size = location().size});
   return same && *same;
 }
@@ -162,7 +162,7 @@ Result<std::vector<VersionInfo>> Dataset::versions() const {
         auto summary = read_manifest_summary(*store(), location.path, location.size);
         if (summary)
           return VersionInfo{location.version, std::chrono::sys_time(std::chrono::nanoseconds(summary->timestamp))};
-        if (is_not_found(summary.error())) return std::nullopt;  // cleaned up this moment
+        if (is_not_found(summary.error())) return std::nullopt;  // cleaned up just now
         return std::unexpected(std::move(summary).error());
       }));
   std::vector<VersionInfo> versions;
@@ -181,7 +181,7 @@ std::vector<FileFragment> Dataset::fragments() const {
 std::optional<FileFragment> Dataset::fragment(uint64_t id) const {
   auto& fragments = *manifest()->fragments;
   auto found = std::ranges::lower_bound(fragments, id, {}, &Fragment::id);
-  // They are in the order of their ids, unless another writer left them in disorder.
+  // Sorted by id, unless another program wrote them in a different order.
   if (found == fragments.end() || found->id != id) found = std::ranges::find(fragments, id, &Fragment::id);
   if (found == fragments.end()) return std::nullopt;
   return FileFragment(*this, found - fragments.begin());

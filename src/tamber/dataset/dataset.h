@@ -1,4 +1,4 @@
-// A table in its folder: a row of versions, each complete and never changed. A write makes the next one or nothing.
+// A table with MVCC (multi-version concurrency control): each write creates a new version, and versions never change.
 #pragma once
 
 #include <chrono>
@@ -13,7 +13,7 @@ class Dataset;
 class FileFragment;
 struct Transaction;
 
-// What the tables of a connection share. Any thread may use it.
+// Shared by the tables of a connection. Thread-safe.
 struct Session {
   std::shared_ptr<ObjectStoreRegistry> stores = std::make_shared<ObjectStoreRegistry>();
 };
@@ -32,57 +32,57 @@ struct VersionInfo {
 
 using IndexList = std::shared_ptr<const std::vector<IndexMetadata>>;
 
-// A table at one of its versions. A value, cheap to copy; any thread may use it. It never moves: other versions, those
-// that writes make included, are other values.
+// One version of a table (a snapshot). An immutable value, cheap to copy and thread-safe. Writes return the new version
+// as another value.
 class Dataset {
  public:
-  // A URI or a local path. kDatasetNotFound when no table is there.
+  // Opens the table at a URI or a local path. kDatasetNotFound if there is none.
   static Result<Dataset> open(std::string uri, const OpenOptions& options = {});
 
   const std::string& uri() const { return place_->uri; }
   const StorePath& base() const { return place_->base; }
   const ObjectStorePtr& store() const { return place_->store; }
   const SessionPtr& session() const { return place_->session; }
-  // This table's part of the process's cache. Keys must tell apart what the table of this name is over time: files have
-  // names that are given only once, and what belongs to one version has a key that begins with its cache_key(). What
-  // the newest version doesn't have any more is forgotten when that is first met.
+  // This table's part of the process-wide cache. Another table may take this one's place, so keys must be unique over
+  // time: file names are, and keys for data of one version begin with its cache_key(). When a newer version is first
+  // loaded, entries for files that it no longer has are removed.
   const Cache& cache() const { return place_->cache; }
 
   uint64_t version() const { return manifest()->version; }
-  // Names this very version there, whatever else has had its number.
+  // Identifies this version in the cache, even if another table had the same version number.
   std::string cache_key() const;
   const ManifestPtr& manifest() const { return record_->manifest; }
   const IndexList& indices() const { return record_->indices; }
   const ManifestLocation& location() const { return record_->location; }
   const SchemaPtr& schema() const { return manifest()->schema; }
 
-  // The side table that has the columns of storage class blob, at the version that belongs to this one. Nothing when
+  // The blob table, which stores the columns of storage class blob, at the version that belongs to this one. nullopt if
   // there is none.
   Result<std::optional<Dataset>> blobs() const;
-  // This version with other types for some of its columns, for reads alone.
+  // This version with other types for some of its columns. Only for reading.
   Dataset seen_as(SchemaPtr schema) const;
 
   Result<Dataset> checkout(uint64_t version) const;
-  // This very one when nothing newer is there, at the cost of a look into the folder.
+  // The newest version. If that is this one, it costs a check of the folder, and nothing is read again.
   Result<Dataset> latest() const;
   Result<uint64_t> latest_version() const;
-  // Whether nothing has happened since this was seen to be the newest version. See Versions::is_still_newest().
+  // Quick check: false if there may be a newer version. See Versions::is_still_newest().
   bool is_still_newest() const;
-  // Whether the manifest there is that of this very version, and not of another table that took this one's place.
+  // Whether the manifest at this location is this version, and not that of another table that took this one's place.
   Result<bool> lies_at(const ManifestLocation& location) const;
-  // Fails with kDatasetNotFound when the table was dropped, even if there is another one now.
+  // kDatasetNotFound if the table was dropped, even if another one has taken its place.
   Result<> check_not_dropped() const;
   Result<std::vector<VersionInfo>> versions() const;  // ascending
 
   std::vector<FileFragment> fragments() const;
   std::optional<FileFragment> fragment(uint64_t id) const;
-  // Rows that are not deleted. Reads no file unless an old writer left numbers out.
+  // Rows that are not deleted. Reads files only if an old writer didn't record the counts.
   Result<uint64_t> count_rows() const;
 
-  // What made this version.
+  // The transaction that created this version.
   Result<std::shared_ptr<const Transaction>> transaction() const;
 
-  // Where a table lies and what it is reached through: the same for all its versions.
+  // The location of a table, with its store and cache. Shared by all versions.
   struct Place {
     std::string uri;
     StorePath base;
@@ -92,26 +92,26 @@ class Dataset {
     Versions versions{store, base};
 
     static Result<std::shared_ptr<const Place>> find(std::string uri, const OpenOptions& options);
-    // Where the side table for blobs lies: in a folder of the table's.
+    // The location of the blob table: a subfolder.
     std::shared_ptr<const Place> blobs() const;
   };
   const std::shared_ptr<const Place>& place() const { return place_; }
 
-  // The version whose manifest lies there. Refuses features that this library does not know.
+  // Loads the version with this manifest. Fails if it uses features that this library doesn't know.
   static Result<Dataset> load(std::shared_ptr<const Place> place, const ManifestLocation& location);
 
-  // The newest version of what lies there. kDatasetNotFound when no table is there.
+  // The newest version of the table there. kDatasetNotFound if there is none.
   static Result<Dataset> load_latest(const std::shared_ptr<const Place>& place);
 
-  // All that a manifest's file says.
+  // The contents of a manifest file.
   struct Record {
     ManifestPtr manifest;
     IndexList indices;
     ManifestLocation location;
   };
-  // For those who know a version already, since they just published it. It is kept for who opens the table next.
+  // For a version whose contents are known, because it was just published. Puts it into the cache.
   Dataset(std::shared_ptr<const Place> place, Record record);
-  // What made the version whose manifest lies there.
+  // The transaction that created the version with this manifest.
   static Result<std::shared_ptr<const Transaction>> transaction_of(const Place& place,
                                                                    const ManifestLocation& location);
 

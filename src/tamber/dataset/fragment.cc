@@ -15,7 +15,7 @@ Result<std::shared_ptr<const DeletionVector>> FileFragment::deletions() const {
       deletions_key(*record_), [&] { return read_deletions(*dataset_.store(), dataset_.base(), id(), file); });
 }
 
-// The file's random id makes the name one of a kind.
+// Unique, because deletion files have random ids.
 std::string deletions_key(const Fragment& fragment) {
   auto& file = *fragment.deletion_file;
   return fmt::format("deletion/{}/{}/{}", fragment.id, file.read_version, file.id);

@@ -1,4 +1,4 @@
-// The rows of one fragment: read from its data files side by side, counted, deleted.
+// Reading, counting and deleting rows of a fragment. Its data files each hold some of the columns, for all rows.
 #pragma once
 
 #include "tamber-core/deletion_vector.h"
@@ -11,25 +11,25 @@ namespace tamber {
 struct FragmentReadOptions {
   bool with_row_id = false;       // column _rowid
   bool with_row_address = false;  // column _rowaddr, behind it
-  // Deleted rows stay, without id and address, so that rows keep their places.
+  // Includes deleted rows, with null as id and address, so that positions in the batch match those in the fragment.
   bool keep_deleted = false;
-  std::optional<ScanScheduler> scheduler = {};  // shared by all files of a scan; one of its own when not given
-  uint64_t priority = 0;                        // smaller ones are read first
+  std::optional<ScanScheduler> scheduler = {};  // shared by all files of a scan; a new one if not given
+  uint64_t priority = 0;                        // lower values are read first
 };
 
-// What a batch may take in memory. Rows alone don't tell: some texts are a million times as long as others.
+// Limits the memory of a batch. A number of rows alone can't, because the sizes of values vary widely.
 struct BatchLimit {
   uint64_t bytes = UINT64_MAX;
   std::shared_ptr<const RowSizes> sizes = {};  // of the fragment's rows; null: no limit
 };
 
-// Some rows of an open fragment, in batches of so many physical rows, or fewer where these are large. Pulled by one
-// thread; what was pulled does not need this any longer, and several batches may be read at the same time.
+// Iterates over rows of an open fragment in batches of physical rows, which are smaller where rows are large. Used by
+// one thread. The batches that it returns are read later, independently of it, also several at the same time.
 class FragmentRead {
  public:
-  // Its number of rows includes deleted ones.
+  // Its num_rows includes deleted rows.
   std::optional<FileBatch> next();
-  uint64_t num_rows() const { return num_rows_; }  // the same
+  uint64_t num_rows() const { return num_rows_; }  // also with deleted rows
 
  private:
   friend class FragmentReader;
@@ -42,23 +42,23 @@ class FragmentRead {
   BatchLimit limit_;
 };
 
-// Some columns of an open fragment. Immutable and cheap to copy; any thread may read, and reads may run at the same
-// time. A column that is in no data file, because it was added later, reads as nulls.
+// Reads some columns of an open fragment. Immutable, cheap to copy and thread-safe. Columns that are in no data file,
+// because they were added later, are read as nulls.
 class FragmentReader {
  public:
   const ArrowSchemaPtr& schema() const;
   uint64_t physical_rows() const;
   uint64_t num_rows() const;                // not deleted
-  const DeletionVector* deletions() const;  // null when no row is deleted
-  // Roughly, as the data files tell: the mean, and page by page.
+  const DeletionVector* deletions() const;  // null if no row is deleted
+  // Estimates from the metadata of the data files: the mean, and for each page.
   uint64_t row_bytes() const;
   RowSizes row_sizes() const;
 
-  // Rows are offsets in the fragment and come in the order of the selection.
+  // `rows` are offsets in the fragment; the result has their order.
   Result<FragmentRead> read(const RowSelection& rows, uint32_t batch_size, BatchLimit limit = {}) const;
   // The same rows as one batch.
   Result<RecordBatch> read_all(const RowSelection& rows) const;
-  // The offsets between which the rows [begin, end) of those that are not deleted lie.
+  // Converts a range of live (not deleted) rows into the range of offsets that contains them.
   RowRange physical_range(RowRange live) const;
 
  private:
@@ -68,13 +68,14 @@ class FragmentReader {
   std::shared_ptr<const State> state_;
 };
 
-// By field id, with a row for each batch: a column as FileReader::open_statistics() has it.
+// Zone maps of data files of version 0.x: for each field id a column with a row for each batch, as in
+// FileReader::open_statistics().
 struct FragmentStatistics {
   std::vector<uint32_t> batch_rows;
   std::map<int32_t, ArrayPtr> columns;
 };
 
-// Where the table's cache has the deletions of a fragment that has some.
+// The cache key of a fragment's deletion vector. The fragment must have a deletion file.
 std::string deletions_key(const Fragment& fragment);
 
 // A fragment of a table's version. A value, cheap to copy.
@@ -84,7 +85,7 @@ class FileFragment {
   FileFragment(Dataset dataset, size_t position)
       : dataset_(std::move(dataset)),
         record_(dataset_.manifest()->fragments, &(*dataset_.manifest()->fragments)[position]) {}
-  // A record that no version has yet, over files in the table's folder.
+  // A fragment that is not committed yet. Its files are in the table's folder.
   FileFragment(Dataset dataset, Fragment record)
       : dataset_(std::move(dataset)), record_(std::make_shared<const Fragment>(std::move(record))) {}
 
@@ -95,28 +96,28 @@ class FileFragment {
 
   Result<uint64_t> physical_rows() const;
   Result<uint64_t> count_rows() const;  // not deleted
-  // The same where it is recorded, and by a writer who signed: others got it wrong.
+  // The same without reading files: nullopt if it isn't recorded, or was by old writers, which got it wrong.
   std::optional<uint64_t> recorded_rows() const {
     return dataset_.manifest()->writer_version ? record_->live_rows() : std::nullopt;
   }
-  // Null when no row is deleted.
+  // Null if no row is deleted.
   Result<std::shared_ptr<const DeletionVector>> deletions() const;
-  // The same for many fragments of a version. Only what is not in memory is read, by several threads.
+  // The same for many fragments. Those that are not in the cache are read in parallel.
   static Result<std::vector<std::shared_ptr<const DeletionVector>>> deletions_of(
       std::span<const FileFragment> fragments);
-  // Of data files of version 0.x: the rows of each of their batches, which further files must have too.
+  // For data files of version 0.x: the number of rows of each batch. All files of a fragment must have the same.
   Result<std::vector<uint32_t>> batch_rows() const;
-  // And what they recorded of these fields in each batch; nothing of those that they know nothing of.
+  // Their zone maps for these fields. Fields without are left out.
   Result<FragmentStatistics> statistics(const Schema& fields) const;
 
-  // `projection` is a part of the table's schema; it may be empty when row ids or addresses are wanted.
+  // `projection` is a subset of the table's schema. It may be empty if row ids or addresses are read.
   Result<FragmentReader> open(const Schema& projection, const FragmentReadOptions& options = {}) const;
 
-  // Adds the bytes that the pages of each column take in the data files to the fields that `sizes` has already.
+  // Adds the stored size of each column to `sizes` (by field id), for the fields that are in it already.
   Result<> add_storage_sizes(std::map<int32_t, uint64_t>& sizes) const;
 
-  // The fragment's record with these rows deleted too, for a transaction; nothing when no row is left. Writes the new
-  // deletion file.
+  // Deletes more rows: writes a new deletion file, and returns the fragment's new record for a transaction. nullopt if
+  // no row is left.
   Result<std::optional<Fragment>> delete_rows(std::span<const uint32_t> offsets) const;
 
  private:

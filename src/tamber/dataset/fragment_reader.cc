@@ -10,14 +10,14 @@
 namespace tamber {
 namespace {
 
-// An open data file, and what it gives of the columns wanted.
+// An open data file, and the columns to read from it.
 struct OpenFile {
   FileReader reader;
   FileProjection projection;
 };
 
-// The part of the fields that a data file has. Of a struct that may be no member at all, where others were dropped.
-// Of packed structs no member is told.
+// The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
+// structs are stored as a whole, without entries for their members.
 std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
                                  const FileFormat& format) {
   std::vector<Field> stored;
@@ -32,8 +32,9 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
   return stored;
 }
 
-// Where a file has the fields that its record names. Those of version 0.x record no columns: these are the file's own
-// fields in the order of their ids, some of which the table may call otherwise by now, or have elsewhere.
+// The column in the file for each field of its record. For files of version 0.x the record doesn't say: their columns
+// are the file's own fields sorted by id. The table may have given some of them other ids since, or have them in other
+// files.
 Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata& metadata) {
   if (metadata.version != FileVersion::Legacy) return file.column_indices;
   if (file.fields.size() != metadata.column_sizes.size())
@@ -50,14 +51,14 @@ Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata
   return columns;
 }
 
-// Whether a column tells nulls and bounds of values of this type.
+// Whether a column has zone maps for values of this type: null count, minimum and maximum.
 bool is_statistics(const Field& column, const DataType& type) {
   const auto& parts = column.children;
   return column.type_id() == TypeId::Struct && parts.size() == 3 && parts[0].type_id() == TypeId::Int64 &&
          *parts[1].type() == type && *parts[2].type() == type;
 }
 
-// Nothing when the file has none of the columns; then it is not even opened.
+// nullopt, without opening the file, if it has none of the columns.
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
@@ -81,7 +82,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
                   FileProjection::of(std::move(wanted), file.fields, columns)};
 }
 
-// The columns that no file has.
+// The columns that are in no file.
 std::optional<Schema> missing_columns(const Schema& projection, const std::vector<OpenFile>& files) {
   std::unordered_set<int32_t> missing;
   for (int32_t id : projection.field_ids())
@@ -106,17 +107,17 @@ uint64_t count_of(const RowSelection& rows, uint64_t physical_rows) {
 
 struct FragmentReader::State {
   std::vector<OpenFile> files;
-  ArrowSchemaPtr missing;     // columns of nulls; may be null
-  bool null_structs = false;  // whether the table's files can tell them from structs of nulls
-  ArrowSchemaPtr stored;      // the columns wanted, without ids and addresses
-  bool in_order = false;      // one file, or none, gives exactly those
+  ArrowSchemaPtr missing;     // columns that are in no file, read as nulls; may be null
+  bool null_structs = false;  // whether the format distinguishes null structs from structs of nulls
+  ArrowSchemaPtr stored;      // the projected columns, without row ids and addresses
+  bool in_order = false;      // whether a single source has exactly these columns
   ArrowSchemaPtr schema;
   RowColumns row_columns;
   uint64_t physical_rows = 0;
   uint64_t row_bytes = 0;
   uint64_t priority = 0;
 
-  // The columns of all files side by side. Files are read at the same time.
+  // Reads all files in parallel, and joins their columns.
   Result<RecordBatch> join(std::vector<FileBatch> parts, uint32_t num_rows) const {
     if (parts.empty() && !missing) return RecordBatch{stored, num_rows, {}};
     std::optional<RecordBatch> batch;
@@ -201,7 +202,7 @@ RowRange FragmentReader::physical_range(RowRange live) const {
 }
 
 Result<FragmentReader> FileFragment::open(const Schema& projection, const FragmentReadOptions& options) const {
-  // Only the side table has them, so they would read as nulls.
+  // They are in the blob table, so here they would be read as nulls.
   for (const Field& field : projection.fields)
     if (field.storage_class == StorageClass::Blob)
       return fail(kNotSupported, fmt::format("Scanning blob columns such as \"{}\" is not yet supported", field.name));
@@ -293,7 +294,7 @@ Result<FragmentStatistics> FileFragment::statistics(const Schema& fields) const 
     const auto& batches = file->reader.metadata()->batch_rows;
     if (result.columns.empty()) result.batch_rows = batches;
     if (result.batch_rows != batches) return fail(kInternalError, "its data files have different batches");
-    // The file knows its fields by the ids that they had when it was written.
+    // The file has the field ids of the time when it was written.
     std::vector<int32_t> ids = file->reader.metadata()->schema.field_ids(), known;
     std::ranges::sort(ids);
     Schema columns;

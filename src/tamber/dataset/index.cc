@@ -14,7 +14,7 @@ namespace {
 
 using Json = nlohmann::json;
 
-// The rows of these fragments that are not deleted.
+// The live (not deleted) rows of these fragments.
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
   std::string key = fmt::format("{}/live/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {
@@ -39,7 +39,7 @@ Result<RowSet> ids_of(const Dataset& dataset, const Uuid& uuid, const RowIdIndex
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> { return ids.ids_of(live); });
 }
 
-// What became of rows that indexes have yet to follow.
+// Rows that were moved by compactions without rewriting the indexes.
 Result<std::shared_ptr<const RowMoves>> pending_moves(const Dataset& dataset) {
   auto record = std::ranges::find(*dataset.indices(), kFragmentReuseIndex, &IndexMetadata::name);
   if (record == dataset.indices()->end()) return std::make_shared<const RowMoves>(std::vector<Compaction>(), nullptr);
@@ -61,7 +61,7 @@ const IndexKind* kind_named(std::string_view name) {
   return found == index_kinds().end() ? nullptr : &*found;
 }
 
-// Old writers did not record of what kind an index is. Its files tell.
+// Old writers didn't record the kind of an index. Determine it from the names of its files.
 Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& record, const IndexFolder& folder) {
   auto files = TRY(folder.store->read_directory(folder.path));
   auto has = [&](std::string_view name) { return std::ranges::count(files, name) > 0; };
@@ -81,7 +81,7 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
   return FoundKind{kind_named(name)};
 }
 
-// Whatever its layout.
+// Also for layouts newer than this library.
 const IndexKind* recorded_kind(const Dataset& dataset, const IndexMetadata& record) {
   if (record.name == kFragmentReuseIndex) return nullptr;
   if (record.details) {
@@ -136,7 +136,7 @@ Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record,
                             const std::shared_ptr<Counters>& counters) {
   IndexFolder folder = index_folder(dataset, record.uuid);
   const IndexKind* kind = kind_of(dataset, record);
-  // Another version of the table may take the same files for another kind, as old writers' records leave it open.
+  // The kind is part of the key: where old writers didn't record it, versions of the table may differ in it.
   std::string key = fmt::format("open/{}", kind->name);
   IndexPtr open = folder.cache.get<Index>(key);
   if (!open) {

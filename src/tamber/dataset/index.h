@@ -1,4 +1,4 @@
-// The indexes of a table's version, open.
+// Opens the indexes of a version, and maps their results to its rows.
 #pragma once
 
 #include "tamber-index/index.h"
@@ -6,40 +6,40 @@
 
 namespace tamber {
 
-// An open index with all its parts. No row is in two of them.
+// An open index. It has several parts if rows were indexed later; each row is in one part at most.
 struct TableIndex {
   const IndexKind* kind = nullptr;
   std::vector<IndexPart> parts = {};
-  RoaringBitmap fragments = {};  // that they cover together
+  RoaringBitmap fragments = {};  // covered by any part
 
-  // Index::find() over all parts, by today's addresses.
+  // Index::find() over all parts. The result has the row addresses of this version.
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext& context) const;
-  RowIdTreeMap rows() const;  // all that it has
+  RowIdTreeMap rows() const;  // all indexed rows that are not deleted
 };
 
-// All records of a name are one index, the later ones for rows that were added later; those that are not known here
-// have no rows. kIndexNotFound when there is none.
+// Opens all parts of the index with this name. Parts of unknown kinds are left out, as if they covered no rows.
+// kIndexNotFound if there is no such index.
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
                               const std::shared_ptr<Counters>& counters = nullptr);
 
-// Loads ahead of searches what they would load. kIndexNotFound when there is no such index.
+// Loads the index into the cache, so that the first search is fast. kIndexNotFound if there is no such index.
 Result<> prewarm_index(const Dataset& dataset, std::string_view name);
 
-// Null for what is no index of rows, and for layouts newer than this library.
+// The kind of an index. Null for records that are not indexes of rows, and for layouts newer than this library.
 const IndexKind* kind_of(const Dataset& dataset, const IndexMetadata& record);
-// A newer program made the index. It is left alone, as if it were not there.
+// Whether an index has a layout newer than this library. Such indexes are ignored.
 bool has_newer_layout(const Dataset& dataset, const IndexMetadata& record);
 
-// Logs what is wrong with an index, and nothing when that was said before: it is asked by every search.
+// Logs a warning about an index, but each text only once: every search would repeat it.
 void warn_once(const Dataset& dataset, const std::string& text);
 
-// What one record describes, of a kind that is known. Of its rows those count that are in these fragments.
+// Opens one part, whose kind must be known. Only its rows in these fragments are used.
 Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record, const RoaringBitmap& fragments,
                             const std::shared_ptr<Counters>& counters = nullptr);
-// All fragments of a version.
+// The ids of all fragments of a version.
 RoaringBitmap fragment_ids(const Dataset& dataset);
 
-// Where the files of an index lie.
+// The location of an index's files.
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid);
 
 struct IndexStatistics {
@@ -48,7 +48,7 @@ struct IndexStatistics {
   uint64_t indexed_rows = 0, unindexed_rows = 0;  // without deleted ones
 };
 Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name);
-// All that is known of an index and each of its parts, as a JSON object.
+// Statistics of an index and each of its parts, as a JSON object.
 Result<std::string> describe_index(const Dataset& dataset, std::string_view name);
 
 }  // namespace tamber

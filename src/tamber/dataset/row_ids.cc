@@ -12,7 +12,7 @@ Result<RowIdSequencePtr> load_stored(const FileFragment& fragment) {
   const Dataset& dataset = fragment.dataset();
   const auto& stored = fragment.record().row_id_meta;
   if (!stored) return fail(kInternalError, "Missing row id meta");
-  // What is stored is the key, since another version may give a fragment of this number other rows.
+  // The stored bytes are the key, because a fragment with this id may have other rows in another version.
   if (const auto* bytes = std::get_if<std::string>(&*stored))
     return dataset.cache().get_or_load<RowIdSequence>("row_ids/" + *bytes, [&] { return read_row_ids(*bytes); });
   const auto& file = std::get<ExternalFile>(*stored);
@@ -30,7 +30,7 @@ Result<RowIdSequencePtr> load_stored(const FileFragment& fragment) {
 Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment) {
   if (!fragment.dataset().manifest()->has_stable_row_ids()) return nullptr;
   auto ids = TRY(load_stored(fragment));
-  // A damaged record may claim any number, and sets of so many rows would take all memory.
+  // A damaged record could claim any number of rows, and use up the memory.
   uint64_t rows = fragment.record().physical_rows.value_or(ids->size());
   if (ids->size() != rows)
     return fail(kCorruptFile, fragment.dataset().location().path.text(),
@@ -42,7 +42,7 @@ Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset) {
   if (!dataset.manifest()->has_stable_row_ids()) return nullptr;
   return dataset.cache().get_or_load<RowIdIndex>(dataset.cache_key() + "/row_id_index", [&]() -> Result<RowIdIndex> {
     auto fragments = dataset.fragments();
-    // Most are in the manifest.
+    // Most are stored in the manifest, so no I/O is needed.
     auto find = [&](size_t i) -> std::optional<RowIdSequencePtr> {
       const auto& stored = fragments[i].record().row_id_meta;
       if (!stored || !std::holds_alternative<std::string>(*stored)) return std::nullopt;

@@ -1,4 +1,4 @@
-// The stable row ids of a table's version.
+// Loads the stable row ids of a version. They are cached.
 #pragma once
 
 #include "tamber-core/row_id_index.h"
@@ -6,7 +6,7 @@
 
 namespace tamber {
 
-// Null where rows are only called by their addresses.
+// Null if the table has no stable row ids.
 Result<RowIdIndexPtr> load_row_ids(const Dataset& dataset);
 Result<RowIdSequencePtr> load_row_ids(const FileFragment& fragment);
 

@@ -29,7 +29,7 @@ Result<> check_name(std::string_view name) {
   return {};
 }
 
-// A failure at a place of the text, as editors count it.
+// A parse error with line and column.
 std::unexpected<Error> refused(std::string_view text, size_t at, std::string_view message) {
   std::string_view before = text.substr(0, at);
   size_t column = before.size() - (before.contains('\n') ? before.rfind('\n') + 1 : 0);
@@ -88,7 +88,7 @@ Result<std::map<std::string, Tag>> Tags::list() const {
   std::erase_if(files, [](const std::string& name) { return !name.ends_with(kSuffix); });
   auto tags = TRY(load_all(files.size(), kReads, [&](size_t i) -> Result<std::optional<Tag>> {
     auto tag = read(folder().child(files[i]));
-    // It may have been removed this moment.
+    // It may have been removed just now.
     if (!tag && !TRY(place_->store->exists(folder().child(files[i])))) return std::nullopt;
     return tag;
   }));
@@ -136,7 +136,7 @@ Result<> Tags::remove(std::string_view name) const {
 }
 
 Result<> Tags::write(std::string_view name, uint64_t version, const std::optional<Buffer>& before) const {
-  // No cleanup takes the version away between the look at it and the tag.
+  // Keeps cleanups from removing the version between the check and the put of the tag.
   auto held = TRY(place_->versions.hold(Versions::WhenStalled::Fail));
   auto found = place_->versions.find(version);
   if (!found && is_not_found(found.error())) return no_such_version(version);
@@ -144,7 +144,7 @@ Result<> Tags::write(std::string_view name, uint64_t version, const std::optiona
   uint64_t size = location.size ? *location.size : TRY(place_->store->size(location.path));
   std::string text = fmt::format("{{\n  \"version\": {},\n  \"manifestSize\": {}\n}}", version, size);
   TRY(place_->store->put(path_of(name), Buffer::copy_of(text)));
-  // Where nothing keeps cleanups away, it may have gone all the same.
+  // Without locks, a cleanup may still have removed it.
   if (TRY(place_->store->exists(location.path))) return {};
   if (before)
     TRY(place_->store->put(path_of(name), *before));

@@ -32,15 +32,14 @@ Result<> check_new_names(const Schema& schema, const std::vector<ArrowFieldPtr>&
   return {};
 }
 
-// Refuses what the table's files could not hold. Without any rows the first one to come would notice.
+// Checks that the table's file format can store these columns. Otherwise adding rows later would fail.
 Result<> check_storable(const Dataset& dataset, const Schema& columns) {
   TRY(check_readable_by_others(columns));
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   return TRY(find_format(version))->check_storable(columns);
 }
 
-// The schema with the new fields behind the old ones. Ids of columns that were dropped are still in data files and must
-// not come back.
+// Appends new fields to the schema. Their ids must be new: those of dropped columns are still in data files.
 Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFieldPtr>& fields) {
   ArrowSchema added{fields};
   TRY(check_storable(dataset, TRY(Schema::from_arrow(added))));
@@ -50,13 +49,13 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
   return std::make_shared<const Schema>(std::move(merged));
 }
 
-// The fragment with the file of values that an earlier attempt left, unless the table has changed or lost the file.
+// The fragment with the data file that an earlier attempt wrote. nullopt if there is none, or if it no longer fits.
 Result<std::optional<Fragment>> saved_columns(const FileFragment& fragment, ColumnCheckpoint& checkpoint) {
   auto saved = TRY(checkpoint.load_fragment(static_cast<uint32_t>(fragment.id())));
   if (!saved || saved->files.empty()) return std::nullopt;
   Fragment now = fragment.record();
   now.files.push_back(saved->files.back());
-  // Ids may have gone to other columns since.
+  // Other columns may have got these field ids since.
   int32_t known = fragment.dataset().manifest()->max_field_id();
   if (now.files != saved->files || std::ranges::min(now.files.back().fields) <= known) return std::nullopt;
   if (!TRY(fragment.dataset().store()->exists(fragment.path_of(now.files.back())))) return std::nullopt;
@@ -73,14 +72,13 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
   return values;
 }
 
-// Each fragment with one more data file, which holds what the function gives. The file has the fields of `written`, or
-// new ones.
+// Writes a data file with the new columns for each fragment. They have the field ids of `written`, or new ones.
 Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function, NewFiles& files,
                                             SchemaPtr written = nullptr) {
   if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
   std::vector<Fragment> fragments;
   for (const FileFragment& fragment : dataset.fragments()) {
-    // Without a row there are no values for a file, and without the file no reading of columns that can't be null.
+    // Fragments without rows are left out: without a file, columns that can't be null could not be read.
     if (TRY(fragment.count_rows()) == 0) continue;
     if (function.checkpoint)
       if (auto saved = TRY(saved_columns(fragment, *function.checkpoint))) {
@@ -102,7 +100,7 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
   return fragments;
 }
 
-// Whether a column may become one of another type: only within its kind.
+// Whether a column's type can be changed: only to another of the same kind.
 bool may_become(const DataType& from, const DataType& to) {
   auto is_list = [](const DataType& type) { return type.id >= TypeId::List && type.id <= TypeId::FixedSizeList; };
   if (is_list(from) && is_list(to)) return can_cast(from, to) && may_become(*from.item()->type, *to.item()->type);
@@ -132,7 +130,7 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
 Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns) {
   Planner planner(dataset.schema()->to_arrow());
   std::vector<ExpressionPtr> parsed;
-  // Without a file, columns of nulls cost nothing; others could not read a table of version 0.x then.
+  // Columns of nulls need no data files, except in tables of version 0.x, which other programs couldn't read then.
   bool only_nulls = TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy;
   for (const auto& [name, text] : columns) {
     parsed.push_back(TRY(planner.parse_expression(text, TrailingText::Refuse)));
@@ -145,7 +143,7 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
     for (size_t i = 0; i < columns.size(); ++i) fields.push_back(field(columns[i].first, parsed[i]->type));
     return add_columns(dataset, ArrowSchema{std::move(fields)});
   }
-  // Only what the expressions read is read.
+  // Read only the columns that the expressions use.
   std::vector<std::string> inputs;
   for (auto& expression : parsed) {
     expression = TRY(planner.optimize(expression));
@@ -205,7 +203,7 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
   const Schema& table = *dataset.schema();
   Schema changed = table;
   if (metadata) changed.metadata = *std::move(metadata);
-  std::set<int32_t> retyped;  // the columns that have them
+  std::set<int32_t> retyped;  // top-level columns with new types
   for (const ColumnChange& change : changes) {
     const Field* field = table.field(change.path);
     if (!field) return fail(kInvalidInput, fmt::format("Column \"{}\" does not exist in the dataset", change.path));
@@ -232,7 +230,7 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
   }
   if (retyped.empty()) return commit_schema(dataset, std::move(changed));
 
-  // A column is in one file as a whole, and under new ids: nobody takes the old values for new ones.
+  // Write whole top-level columns, with new field ids, so that old values are never read as new ones.
   Schema written;
   std::vector<std::string> reads;
   int32_t next_id = dataset.manifest()->max_field_id() + 1;
@@ -266,7 +264,7 @@ Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string
     if (field->storage_class != StorageClass::Default)
       return fail(kNotSupported,
                   fmt::format("Column \"{}\" is not a default storage column and cannot yet be dropped", path));
-    // The whole list would go, for one member of its items.
+    // Would drop the whole list instead of one member of its items.
     auto parents = schema.path_to(path);
     for (size_t i = 0; i + 1 < parents.size(); ++i)
       if (parents[i]->type_id() != TypeId::Struct)

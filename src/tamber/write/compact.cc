@@ -15,19 +15,19 @@
 namespace tamber {
 namespace {
 
-// Groups that are written at the same time. One keeps all cores at work, and takes some hundred MiB; a second one goes
-// on while the first waits for its file to be safe.
+// Tasks that run at the same time. One keeps all cores busy and takes some hundred MiB; a second one works while the
+// first waits for fsync.
 constexpr uint64_t kAtOnce = 2;
 
 struct Candidate {
   Fragment fragment;
   uint64_t live_rows;
-  bool alone;                    // worth rewriting without neighbours
+  bool alone;                    // worth rewriting on its own
   std::vector<int32_t> missing;  // see missing_columns()
-  std::vector<size_t> indexes;   // that have its rows
+  std::vector<size_t> indexes;   // that cover it
 };
 
-// Nothing when the fragment is fine as it is.
+// nullopt if the fragment doesn't need compaction.
 Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragment& fragment,
                                        const CompactionOptions& options) {
   uint64_t physical = TRY(fragment.physical_rows()), live = TRY(fragment.count_rows());
@@ -40,7 +40,7 @@ Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragmen
   return Candidate{fragment.record(), live, alone, std::move(missing), {}};
 }
 
-// Cuts neighbours into groups with as many rows as a fragment shall have, or more.
+// Splits a run of consecutive fragments into tasks of at least `target` rows.
 void split(std::span<const Candidate> run, uint64_t target, std::vector<CompactionTask>& tasks) {
   uint64_t left = 0, taken = 0;
   for (const Candidate& one : run) left += one.live_rows;
@@ -62,7 +62,7 @@ uint64_t count_files(const std::vector<Fragment>& fragments) {
   return count;
 }
 
-// Where rows keep their ids, gives them to the fragments that the rows went to.
+// With stable row ids: assigns the ids of the old rows to the new fragments.
 Result<> carry_row_ids(const Dataset& dataset, const std::vector<Fragment>& from, std::vector<Fragment>& to) {
   if (!dataset.manifest()->has_stable_row_ids()) return {};
   std::vector<RowIdSequence> old;
@@ -90,10 +90,10 @@ Result<> carry_row_ids(const Dataset& dataset, const std::vector<Fragment>& from
   return {};
 }
 
-// Says in the log how far the rewriting of a group has come.
+// Logs the progress of a task.
 class Progress final : public BatchStream {
  public:
-  // `total` counts deleted rows too, which are not read.
+  // `total` includes deleted rows, which are not read.
   Progress(BatchStreamPtr rows, const CompactionTask& task, uint64_t total) : rows_(std::move(rows)), total_(total) {
     say("Begin compacting {} rows across {} fragments", total, task.fragments.size());
   }
@@ -127,7 +127,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
     live += TRY(fragment.count_rows());
   }
   auto old = std::make_shared<const std::vector<Fragment>>(task.fragments);
-  // Blobs lie in a side table, and are found by the ids of their rows.
+  // Blobs are in the blob table, and are found by row id.
   Schema stored = dataset.schema()->of_class(StorageClass::Default);
   auto missing = TRY(missing_columns(dataset, task.fragments[0]));
   std::erase_if(stored.fields, [&](const Field& field) { return std::ranges::count(missing, field.id) > 0; });
@@ -152,7 +152,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   return std::unexpected(std::move(done).error());
 }
 
-// Gives the new fragments their numbers before the rewrite is committed, since indexes name rows by them.
+// Assigns ids to the new fragments before the commit, because the rewritten indexes contain them.
 Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
   uint32_t count = 0;
   for (auto& group : groups) count += static_cast<uint32_t>(group.new_fragments.size());
@@ -163,7 +163,7 @@ Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>
   return {};
 }
 
-// Without the old fragments that are gone, and without groups that have no other.
+// Leaves out old fragments that no longer exist, and groups without any other.
 std::vector<op::Rewrite::Group> without_gone(const Dataset& dataset, std::vector<op::Rewrite::Group> groups) {
   for (auto& group : groups)
     std::erase_if(group.old_fragments, [&](const Fragment& old) { return !dataset.fragment(old.id); });
@@ -171,13 +171,13 @@ std::vector<op::Rewrite::Group> without_gone(const Dataset& dataset, std::vector
   return groups;
 }
 
-// Puts the new fragments in the place of the old ones, for the indexes too. These follow the rows that were copied,
-// whatever was deleted since: the commit sees to that.
+// Commits the new fragments with updated indexes. These contain all rows that were copied; rows that were deleted since
+// are handled by the commit.
 Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const Compaction& moved,
                         bool defer_index_remap, NewFiles& files) {
   op::Rewrite change{.groups = groups};
   auto prepare = [&]() -> Result<> {
-    // Indexes have nothing to follow where rows keep their ids.
+    // With stable row ids, indexes don't change.
     if (dataset.manifest()->has_stable_row_ids()) return {};
     if (!defer_index_remap)
       return follow_compaction(dataset, without_gone(dataset, groups), moved, change.rewritten_indices);
@@ -202,7 +202,7 @@ bool has_any(const Dataset& dataset, const std::vector<Fragment>& fragments) {
   return std::ranges::any_of(fragments, [&](const Fragment& one) { return dataset.fragment(one.id).has_value(); });
 }
 
-// Whether every index has all of a group's fragments that are left, or none.
+// Whether each index covers all remaining old fragments of a group, or none.
 bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
   RoaringBitmap ids;
   for (const Fragment& old : group.old_fragments)
@@ -219,7 +219,7 @@ bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
 
 Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options) {
   std::vector<FileFragment> fragments = dataset.fragments();
-  // As after every commit. Indexes are told what became of rows by their order.
+  // The order of rows after the compaction, by which indexes are updated.
   std::ranges::sort(fragments, {}, &FileFragment::id);
   auto candidates = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
                                  [&](size_t i) { return judge(dataset, fragments[i], options); }));
@@ -255,7 +255,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     for (const CompactionTask& task : tasks) TRY(check_can_follow(dataset, task.fragments[0]));
 
   std::vector<op::Rewrite::Group> groups(tasks.size());
-  // They are as large as the table, and perhaps it is for want of space that this fails.
+  // Removes the new files if this fails: they may be as large as the table, and the disk may be full.
   NewFiles files(dataset.place());
   Compaction moved;
   auto drop = [&](const op::Rewrite::Group& group) {
@@ -274,10 +274,10 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   TRY(reserve_numbers(dataset, groups));
   moved = TRY(compaction_of(dataset, groups));
 
-  // Others may have changed some of the fragments. The rows of the rest need not be written once more.
+  // After a conflict, only the groups that others changed are lost. The new files of the rest are used again.
   Dataset newest = TRY(dataset.latest());
   auto made = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
-    // It was published, and the answer got lost.
+    // It was published already, but the response was lost.
     if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
       return TRY(files.after(now));
     std::ranges::for_each(TRY(take_out_changed(dataset, groups)), drop);
@@ -288,7 +288,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     });
     if (groups.empty()) return std::nullopt;
     Dataset made = TRY(replace(now, groups, moved, options.defer_index_remap, files));
-    // Fragments that have lost all their rows meanwhile have no part in it.
+    // New fragments whose rows were all deleted meanwhile are not in the new version.
     for (auto& group : groups) {
       auto unused = std::ranges::stable_partition(
           group.new_fragments, [&](const Fragment& one) { return made.fragment(one.id).has_value(); });
