@@ -1,4 +1,4 @@
-// Adding rows: all at once, beside the same bytes as a plain file and beside DuckDB; and one by one.
+// Adding rows: all at once, beside writing the same bytes to a plain file and beside DuckDB; and one by one.
 import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
@@ -14,7 +14,7 @@ const duckdb = await (await DuckDBInstance.create()).connect();
 await duckdb.run(`CREATE TABLE items AS SELECT i::INTEGER AS id, 'item ' || hash(i) % 1000000000 AS name,
   list_transform(range(128), lambda x: random())::FLOAT[128] AS vector FROM range(${rows}) t(i)`);
 
-// Each way begins with an empty folder: what was there before gives its memory back to the system.
+// Each round begins with an empty folder, so that old files release their page cache.
 const folder = path.join(directory, 'new');
 const emptied = (write) => async () => {
   rmSync(folder, { recursive: true, force: true });
@@ -38,7 +38,7 @@ await comparePairs(`${rows} rows of a 128-float vector, an id and a short text`,
   }),
 }, { rounds: 5 });
 
-// The longest time that JavaScript could do nothing else.
+// Prints the longest time that `work` blocks the event loop.
 async function longestWait(title, work) {
   let last = performance.now(), longest = 0, done = false;
   const measure = () => {

@@ -1,4 +1,4 @@
-// What many small queries leave behind.
+// Small queries: their throughput, and whether they leak memory.
 import { ipc, items, scaled, tamber } from './support.mjs';
 
 const database = await tamber.databaseNew('memory:///', []);
@@ -13,5 +13,7 @@ const run = async (count) => {
 const before = await run(scaled(20_000));
 const begin = performance.now();
 const queries = scaled(100_000), after = await run(queries);
-console.log(`${queries} queries at ${(queries / (performance.now() - begin)).toFixed(1)} per ms`);
+const time = (performance.now() - begin) / queries;
+console.log(`${queries} queries, 100 at once`);
+console.log(`  ${'each'.padEnd(44)} ${(1000 * time).toFixed(1).padStart(9)} µs`);
 console.log(`  memory before ${before.toFixed(0)} MiB, after ${after.toFixed(0)} MiB`);

@@ -1,4 +1,4 @@
-// A bucket whose every answer takes 50 ms, beside a single request to it.
+// Round trips to a bucket that takes 50 ms for each request: the baseline is a single request.
 import { Worker, isMainThread, parentPort } from 'node:worker_threads';
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
@@ -7,7 +7,7 @@ import { ipc, items, scaled, tamber } from './support.mjs';
 
 const require = createRequire(import.meta.url);
 
-// The server has a thread of its own, so that it doesn't wait for what is measured here.
+// The server runs in a worker thread, so that it doesn't wait for the code that is measured.
 if (!isMainThread) {
   const { startS3 } = require('../test/servers.js');
   const { proxy, options } = await startS3({ after: () => {} });

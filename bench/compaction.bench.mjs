@@ -1,4 +1,4 @@
-// Compaction, beside copying the same bytes; and what it is good for.
+// Compaction beside copying the same bytes, and reading a table of many small files before and after it.
 import { closeSync, cpSync, fsyncSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { comparePairs } from './pairs.mjs';

@@ -1,6 +1,5 @@
-// Data files of version 2.1 beside those of version 2.0, of 0.x, and Parquet as DuckDB writes it by default: their size,
-// adding rows, reading all of it, and taking rows here and there. Everything lies in the page cache, and results stay in
-// memory.
+// Data files of versions 2.1, 2.0 and 0.1 beside Parquet as DuckDB writes it by default: their size, adding rows, full
+// scans and random access. All files are in the page cache, and results stay in memory.
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
@@ -18,7 +17,7 @@ const words = `the of and to in a is that for it as was with be by on not he his
   water morning window garden letter river market bridge winter summer paper captain doctor village mountain children`
   .split(/\s+/);
 
-// A number, a small one, one of few names, and sentences of words as often as in English.
+// A unique number, a small one, one of 30 categories, and sentences whose words are about as frequent as in English.
 const duckdb = await (await DuckDBInstance.create()).connect();
 await duckdb.run(`SET VARIABLE words = [${words.map((word) => `'${word}'`)}]`);
 await duckdb.run(`CREATE TABLE rows AS SELECT i::BIGINT AS id, (hash(i) % 100)::INTEGER AS small,
@@ -55,12 +54,12 @@ const size = (version) => {
   const data = path.join(directory, version, 'rows.tamber', 'data');
   return readdirSync(data).reduce((sum, file) => sum + statSync(path.join(data, file)).size, 0);
 };
-const measure = statSync(parquet).size;
+const baseline = statSync(parquet).size;
 console.log(`${rows} rows take`);
-for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['version 0.1', size('0.1')], ['Parquet', measure]])
-  console.log(`  ${name.padEnd(44)} ${(bytes / 1e6).toFixed(1).padStart(9)} MB   × ${(bytes / measure).toFixed(2)}`);
+for (const [name, bytes] of [['version 2.1', size('2.1')], ['version 2.0', size('2.0')], ['version 0.1', size('0.1')], ['Parquet', baseline]])
+  console.log(`  ${name.padEnd(44)} ${(bytes / 1e6).toFixed(1).padStart(9)} MB   × ${(bytes / baseline).toFixed(2)}`);
 
-// Each into an empty folder, made before the time counts.
+// Each time into an empty folder, which is made before the time counts.
 const folder = path.join(directory, 'new');
 const add = (version) => async () => {
   rmSync(folder, { recursive: true, force: true });
@@ -72,7 +71,7 @@ const add = (version) => async () => {
 };
 await comparePairs(`Adding ${part} rows`, { 'version 2.1': add('2.1'), 'version 2.0': add('2.0') });
 
-// No row is found, and no statistics rule that out.
+// No row matches, but no zone map can rule that out.
 const condition = "id + small = -1 OR category = 'none' OR text = 'none'";
 await comparePairs('Looking at all of it', {
   'version 2.1': async () => void (await tamber.tableCountRows.call(tables['2.1'], condition)),

@@ -1,6 +1,6 @@
-// Whether a process that works on a small table for long keeps its size: `node bench/growth.mjs [minutes]`, by default 5.
-// Adds, searches, updates, deletes, builds an index, compacts and cleans up. Fails when the process takes more than
-// 300 MB, or when it grows by more than 5 % from the third minute to the last one.
+// Checks that the memory of a long-lived process stays bounded: `node bench/growth.mjs [minutes]`, by default 5.
+// Adds, searches, updates, deletes, builds an index, compacts and cleans up a small table. Fails when the process takes
+// more than 300 MB, or when it grows by more than 5 % from the third minute to the last one.
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import path from 'node:path';
 

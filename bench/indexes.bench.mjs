@@ -1,4 +1,4 @@
-// Filters with an index, beside DuckDB with an index of its own on the same column, and beside a look at every row.
+// Filters with a B-tree index, beside DuckDB with an index on the same column, and beside a full scan.
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
@@ -7,7 +7,7 @@ import { directory, ipc, scaled, tamber } from './support.mjs';
 
 const rows = scaled(10_000_000), few = rows / 1000;
 const database = await tamber.databaseNew(directory, []);
-// Each key once, in no order; and the same keys without an index.
+// Unique keys in mixed order; and the same keys in a column without an index.
 const key = new Int32Array(rows).map((_, i) => (i * 7919 + 13) % rows);
 let table;
 for (let from = 0; from < rows; from += 1_000_000) {
@@ -35,7 +35,7 @@ await comparePairs(`Building an index of ${rows} keys`, {
 }, { rounds: 3 });
 
 const search = (filter) => tamber.tableSearch.call(table, { _prefilter: true, _filter: filter }, false);
-// The mean of some calls, each with other keys.
+// The mean time of some calls, each with other keys.
 const mean = (calls, run) => async () => {
   const begin = performance.now();
   for (let i = 0; i < calls; ++i) await run((i * 104_729) % (rows - few));

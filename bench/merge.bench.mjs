@@ -15,7 +15,7 @@ const select = (from, count) => `SELECT (${from} + i)::INTEGER AS id, 'item ' ||
 await duckdb.run(`CREATE TABLE items (id INTEGER PRIMARY KEY, name VARCHAR, vector FLOAT[${dimension}])`);
 await duckdb.run(`INSERT INTO items ${select(0, rows)}`);
 
-// Each round begins half of its rows before the end, and measures only the merge.
+// Half of the rows of each round replace the last ones of the table, half are new. Only the merge is timed.
 const source = items(changed, dimension);
 const timed = async (work) => {
   const begin = performance.now();

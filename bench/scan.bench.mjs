@@ -1,5 +1,5 @@
-// Filters without an index, beside DuckDB with the same rows in its own file. Both read from the page cache, and leave
-// their results in memory, not in JavaScript.
+// Full scans with a filter, beside DuckDB with the same rows in its own file. Both read from the page cache, and
+// neither turns its results into JavaScript objects.
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import * as arrow from 'apache-arrow';
@@ -12,7 +12,7 @@ const file = path.join(directory, 'rows.duckdb');
 let instance = await DuckDBInstance.create(file);
 let duckdb = await instance.connect();
 
-// DuckDB makes the rows; theirs is the table that they were made in.
+// DuckDB generates the rows; Tamber gets a copy.
 await duckdb.run(`CREATE TABLE rows AS SELECT i::INTEGER AS id, (hash(i) % 1000)::INTEGER AS part,
   (hash(i + 1) % 1000000) / 1000 AS price, 'item ' || (hash(i + 2) % 1000000000)::VARCHAR AS name
   FROM range(${parts * rows}) t(i)`);
@@ -29,7 +29,7 @@ for (let part = 0; part < parts; ++part) {
   }));
   table = table ? await tamber.tableAdd.call(table, bytes, 'append') : await tamber.tableCreate.call(database, 'rows', bytes, 'create');
 }
-// Only a file that is opened anew is read as users would find it.
+// Open the file again: DuckDB scans the table that it has just written in another way than users would see.
 duckdb.closeSync();
 instance.closeSync();
 instance = await DuckDBInstance.create(file);

@@ -1,4 +1,4 @@
-// Rows and folders for what is measured through JavaScript.
+// What the JavaScript benchmarks share: the addon, a folder for tables, and generated rows.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -10,17 +10,26 @@ export const tamber = createRequire(import.meta.url)('..');
 export const brief = process.env.BENCH_BRIEF === '1';
 export const scaled = (count) => (brief ? Math.ceil(count / 1000) : count);
 
-export const ipc = (table) => Buffer.from(arrow.tableToIPC(table, 'file'));
+export const ipc = (table) => {
+  const { buffer, byteOffset, byteLength } = arrow.tableToIPC(table, 'file');
+  return Buffer.from(buffer, byteOffset, byteLength);
+};
 
-// Beside the build, not in a temporary directory that may be memory.
+// In the build folder, since /tmp may be a tmpfs.
 export const directory = mkdtempSync(path.join(import.meta.dirname, '..', 'build', 'bench-'));
 process.on('exit', () => rmSync(directory, { recursive: true, force: true }));
 
-// An id, a short text and a vector for each row, without nulls; the same each time.
+// Rows of an id, a short text and a vector, without nulls. Pseudorandom with a fixed seed.
 export function items(rows, dimension) {
   let state = 1;
-  const random = () => (state = (state * 48271) % 2147483647) / 2147483647;
-  const vectors = new Float32Array(rows * dimension).map(random);
+  const random = () => {  // xorshift
+    state ^= state << 13;
+    state ^= state >>> 17;
+    state ^= state << 5;
+    return (state >>> 0) / 2 ** 32;
+  };
+  const vectors = new Float32Array(rows * dimension);
+  for (let i = 0; i < vectors.length; ++i) vectors[i] = random();
   const offsets = new Int32Array(rows + 1);
   const texts = Buffer.alloc(rows * 16);
   for (let i = 0; i < rows; ++i) offsets[i + 1] = offsets[i] + texts.write(`item ${Math.floor(random() * 1e9)}`, offsets[i]);

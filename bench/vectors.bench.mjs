@@ -1,4 +1,4 @@
-// Exact nearest neighbours, beside one pass of all cores over the same bytes in memory.
+// Exact nearest-neighbour search, beside reading the same bytes in memory once on all cores.
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
 import { comparePairs } from './pairs.mjs';
@@ -11,7 +11,7 @@ const search = (query) => {
   const vector = Array.from({ length: dimension }, Math.random);
   return tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, _queryVector: vector, _select: ['id'], ...query }, false);
 };
-// The mean time of ten, since the first after a pause wakes the machine.
+// The mean time of ten searches: the first one after a pause is slower, since cores sleep.
 const searches = (query) => async () => {
   const begin = performance.now();
   for (let i = 0; i < 10; ++i) await search(query);
@@ -23,7 +23,7 @@ const atOnce = (count) => async () => {
   return (performance.now() - begin) / count;
 };
 
-// The benchmark in C++ reads memory as fast as it can be read, and says how long that took.
+// The memory bandwidth, as the C++ benchmark measures it.
 function passOverMemory() {
   const program = path.join(import.meta.dirname, '../build/bench/src/tamber/read/tamber-read_bench');
   const options = ['--benchmark_filter=pass_over_memory', '--benchmark_format=json', '--benchmark_min_time=0.1'];

@@ -1,4 +1,4 @@
-// What writers of one table do to each other, each in a process of its own. Run by name, with the release build:
+// Contention between writers of one table, each in its own process. `npm run bench` doesn't run it:
 //   node bench/writers.mjs add 40 20          40 processes add single rows for 20 s to a table on the local disk
 //   node bench/writers.mjs add 10 30 s3       the same in a bucket of the tests' S3 server
 //   node bench/writers.mjs compact 3          a compaction beside a process that deletes rows, and either alone
@@ -10,8 +10,8 @@ const [, , what, ...args] = process.argv;
 const sleep = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 const open = async ({ uri, options }) => tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
 
-// Begins when the parent says so, repeats work until the time is over or it says so again, and reports how long each
-// took.
+// In a child process: waits for a message, then repeats `work` until the time is over or the next message comes, and
+// sends the parent how long each call took.
 async function repeat(place, seconds, work, pause = 0) {
   const table = await open(place), times = [], failures = [];
   let going = true;
@@ -49,14 +49,14 @@ async function race(place, writers, seconds, row) {
   report(`${writers} adding`, await Promise.all(children.map((child) => child.result())), seconds);
 }
 
-// Many processes that need nothing else begin sooner.
+// The children don't need these modules, and start sooner without them.
 const { arrow, directory, ipc, items } = what.endsWith('ing') ? {} : await import('./support.mjs');
 if (what === 'adding') {
   const row = Buffer.from(args[2], 'base64');
   await repeat(JSON.parse(args[0]), Number(args[1]), (table) => tamber.tableAdd.call(table, row, 'append'));
 } else if (what === 'deleting') {
   let id = 0;
-  // Spread over all fragments.
+  // Ids spread over all fragments.
   const next = () => (id = (id + 7919) % 600_000);
   await repeat(JSON.parse(args[0]), Number(args[1]), (table) => tamber.tableDelete.call(table, `id = ${next()}`), 4);
 } else if (what === 'add') {

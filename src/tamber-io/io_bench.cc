@@ -124,7 +124,7 @@ void write_store(benchmark::State& state) {
 }
 
 #define TAMBER_READS(name) \
-  BENCHMARK(name)->Arg(4 << 10)->Arg(64 << 10)->Arg(1 << 20)->Arg(8 << 20)->UseRealTime()->ThreadRange(1, 8)
+  BENCHMARK(name)->Arg(4 << 10)->Arg(64 << 10)->Arg(1 << 20)->Arg(8 << 20)->UseRealTime()->Threads(1)->Threads(8)
 TAMBER_READS(reused_buffer_pread);
 TAMBER_READS(reused_buffer_scheduler);
 TAMBER_READS(new_buffer_pread);

@@ -1,8 +1,9 @@
-// Vector indexes beside the best libraries, with the same vectors and parameters: the time to build, and searches by
-// one thread and by all. `recall` is the share of the 10 nearest that are found.
+// Vector indexes beside the best libraries, with the same 200,000 vectors and parameters: the time to build, and
+// searches by one thread and by eight. `recall` is the share of the 10 nearest that are found. With many more vectors,
+// faiss takes minutes.
 //
-// IVF_PQ beside faiss: 1,000,000 vectors, 1,000 partitions, 8 sub-vectors of 8 bits, 20 probes.
-// HNSW beside hnswlib: a fifth of them, 20 links, 150 in sight while building and 50 while searching.
+// IVF_PQ beside faiss: 200 partitions, 8 sub-vectors of 8 bits, 20 probes.
+// HNSW beside hnswlib: 20 links, ef_construction 150 and ef_search 50.
 #include <benchmark/benchmark.h>
 #include <faiss/IndexFlat.h>
 #include <faiss/IndexIVFPQ.h>
@@ -30,25 +31,25 @@
 namespace tamber {
 namespace {
 
-constexpr size_t kDimension = 128, kHeaps = 2000, kQueries = 400, kNearest = 10, kProbes = 20, kEffort = 50;
-const size_t kRows = scaled(1'000'000), kPartitions = kRows / 1000, kLinked = kRows / 5;
+constexpr size_t kDimension = 128, kClusters = 2000, kQueries = 400, kNearest = 10, kProbes = 20, kEfSearch = 50;
+const size_t kRows = scaled(200'000), kPartitions = kRows / 1000;
 
 // Clusters of different width: some vectors have many near neighbours, some few.
-std::vector<float> heaps(size_t count, uint32_t seed) {
-  std::vector<float> middles(kHeaps * kDimension), values(count * kDimension);
+std::vector<float> clustered_vectors(size_t count, uint32_t seed) {
+  std::vector<float> centers(kClusters * kDimension), values(count * kDimension);
   std::mt19937 random(1);
   std::normal_distribution<float> normal;
-  for (float& value : middles) value = normal(random);
+  for (float& value : centers) value = normal(random);
   parallel_for(count, 10'000, [&](size_t begin, size_t end) -> Result<> {
     std::mt19937 random(seed + static_cast<uint32_t>(begin));
     std::normal_distribution<float> normal;
     for (size_t row = begin; row < end; ++row) {
-      size_t heap = random() % kHeaps;
-      float width = 0.2f + static_cast<float>(heap % 10) / 20;
+      size_t cluster = random() % kClusters;
+      float width = 0.2f + static_cast<float>(cluster % 10) / 20;
       for (size_t i = 0; i < kDimension; ++i)
         // Later items vary less: real vectors have such directions, too.
         values[row * kDimension + i] =
-            middles[heap * kDimension + i] + width * normal(random) * (i % 16 < 4 ? 2.f : 0.3f);
+            centers[cluster * kDimension + i] + width * normal(random) * (i % 16 < 4 ? 2.f : 0.3f);
     }
     return {};
   }).value();
@@ -56,16 +57,15 @@ std::vector<float> heaps(size_t count, uint32_t seed) {
 }
 
 const std::vector<float>& vectors() {
-  static const auto made = heaps(kRows, 7);
+  static const auto made = clustered_vectors(kRows, 7);
   return made;
 }
 const std::vector<float>& queries() {
-  static const auto made = heaps(kQueries, 1'000'000'007);
+  static const auto made = clustered_vectors(kQueries, 1'000'000'007);
   return made;
 }
 
-// Positions of the nearest of the first `count` rows, for each query.
-template <const size_t& kCount>
+// Positions of the nearest rows, for each query.
 const std::vector<uint64_t>& expected() {
   static const auto made = [] {
     std::vector<uint64_t> nearest(kQueries * kNearest);
@@ -78,7 +78,7 @@ const std::vector<uint64_t>& expected() {
       }
       std::vector<std::set<std::pair<float, uint64_t>>> found(asked.size());
       float distances[kBlock];
-      for (size_t row = 0; row < kCount; row += kBlock)
+      for (size_t row = 0; row < kRows; row += kBlock)
         for (size_t query = 0; query < asked.size(); ++query) {
           asked[query].distances(&vectors()[row * kDimension], kBlock, distances);
           for (size_t i = 0; i < kBlock; ++i) {
@@ -97,9 +97,8 @@ const std::vector<uint64_t>& expected() {
 }
 
 // Asks one query after the other and counts what is found.
-template <const size_t& kCount>
 void run(benchmark::State& state, const auto& search) {
-  const auto& nearest = expected<kCount>();
+  const auto& nearest = expected();
   size_t at = state.thread_index() * 100, asked = 0, right = 0;
   for (auto _ : state) {
     size_t query = at++ % kQueries;
@@ -143,7 +142,7 @@ void BM_Tamber_Build(benchmark::State& state) {
 
 void BM_Tamber_Search(benchmark::State& state) {
   static const IndexPtr index = open_vector_index(folder()).value();
-  run<kRows>(state, [&](const float* vector) {
+  run(state, [&](const float* vector) {
     auto items = make_fixed(float32(), kDimension, Buffer(nullptr, vector, kDimension * 4));
     auto tasks = index->rank(VectorQuery{.vector = items, .partitions = {0, kProbes}}, nullptr, {}).value();
     std::vector<std::pair<float, uint64_t>> found;
@@ -176,7 +175,7 @@ void BM_Faiss_Build(benchmark::State& state) {
 
 void BM_Faiss_Search(benchmark::State& state) {
   omp_set_num_threads(1);
-  run<kRows>(state, [&](const float* vector) {
+  run(state, [&](const float* vector) {
     std::vector<faiss::Index::idx_t> rows(kNearest);
     float distances[kNearest];
     peer->search(1, vector, kNearest, distances, rows.data());
@@ -194,12 +193,12 @@ struct Linked {
 Linked whole, stepped;
 
 void link(benchmark::State& state, Linked& to, const QuantizerPtr& quantizer) {
-  auto items = make_fixed(float32(), kLinked * kDimension, Buffer(nullptr, vectors().data(), kLinked * kDimension * 4));
+  auto items = make_fixed(float32(), kRows * kDimension, Buffer(nullptr, vectors().data(), kRows * kDimension * 4));
   for (auto _ : state) {
-    MutableBuffer codes(kLinked * quantizer->code_bytes());
-    quantizer->encode({kLinked, *items, vectors().data(), nullptr}, codes.data());
-    to = {quantizer, quantizer->open(0, kLinked, std::move(codes).freeze()), {}};
-    to.graph = Graph::open(build_graph(*quantizer, to.codes, GraphParams()).value(), kLinked).value();
+    MutableBuffer codes(kRows * quantizer->code_bytes());
+    quantizer->encode({kRows, *items, vectors().data(), nullptr}, codes.data());
+    to = {quantizer, quantizer->open(0, kRows, std::move(codes).freeze()), {}};
+    to.graph = Graph::open(build_graph(*quantizer, to.codes, GraphParams()).value(), kRows).value();
   }
 }
 
@@ -212,9 +211,9 @@ void BM_Tamber_LinkBytes(benchmark::State& state) {
 }
 
 void walk(benchmark::State& state, const Linked& linked) {
-  run<kLinked>(state, [&](const float* vector) {
+  run(state, [&](const float* vector) {
     auto items = make_fixed(float32(), kDimension, Buffer(nullptr, vector, kDimension * 4));
-    auto found = linked.graph->search(*linked.quantizer->scorer(*items).value(), linked.codes, kEffort, nullptr);
+    auto found = linked.graph->search(*linked.quantizer->scorer(*items).value(), linked.codes, kEfSearch, nullptr);
     std::vector<uint64_t> rows;
     for (const ScoredVector& near : std::span(found).first(kNearest)) rows.push_back(near.position);
     return rows;
@@ -228,18 +227,18 @@ std::unique_ptr<hnswlib::HierarchicalNSW<float>> graph_peer;
 
 void BM_Hnswlib_Link(benchmark::State& state) {
   for (auto _ : state) {
-    graph_peer = std::make_unique<hnswlib::HierarchicalNSW<float>>(&space, kLinked, 20, 150);
+    graph_peer = std::make_unique<hnswlib::HierarchicalNSW<float>>(&space, kRows, 20, 150);
     graph_peer->addPoint(vectors().data(), 0);
-    parallel_for(kLinked - 1, 256, [&](size_t begin, size_t end) -> Result<> {
+    parallel_for(kRows - 1, 256, [&](size_t begin, size_t end) -> Result<> {
       for (size_t i = begin; i < end; ++i) graph_peer->addPoint(&vectors()[(i + 1) * kDimension], i + 1);
       return {};
     }).value();
-    graph_peer->setEf(kEffort);
+    graph_peer->setEf(kEfSearch);
   }
 }
 
 void BM_Hnswlib_Walk(benchmark::State& state) {
-  run<kLinked>(state, [&](const float* vector) {
+  run(state, [&](const float* vector) {
     std::vector<uint64_t> rows;
     for (auto found = graph_peer->searchKnn(vector, kNearest); !found.empty(); found.pop())
       rows.push_back(found.top().second);

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/base/bench.h"
 #include "tamber/commit/cleanup.h"
@@ -29,7 +30,10 @@ struct Table {
         fragments.push_back(std::move(fragment));
       }
       manifest.fragments = std::make_shared<const std::vector<Fragment>>(fragments);
-      (void)dataset->place()->versions.publish(manifest, {}, NamingScheme::V1).value();
+      // Without a sync, which for 100,000 files takes minutes.
+      Buffer bytes = encode_manifest(manifest, {}).value();
+      auto path = manifest_path(dataset->base(), manifest.version, dataset->location().scheme);
+      std::ofstream(file_name(path)) << bytes.text();
     }
     dataset = dataset->latest().value();
   }

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/bench.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -19,7 +20,7 @@ struct Table {
     std::vector<RecordBatch> batches;
     constexpr size_t kBatch = 10'000;
     std::mt19937 random(1);
-    for (size_t at = 0; at < 1'000'000; at += kBatch) {
+    for (size_t at = 0; at < scaled(1'000'000); at += kBatch) {
       std::vector<std::string> texts(kBatch);
       for (std::string& text : texts) {
         for (const char* word : {"common ", "usual "})

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/bench.h"
 #include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -15,7 +16,7 @@ namespace {
 
 void compact(benchmark::State& state) {
   auto columns = schema({field("id", int64())});
-  std::vector<int64_t> ids(1'000'000);
+  std::vector<int64_t> ids(scaled(1'000'000));
   for (size_t i = 0; i < ids.size(); ++i) ids[i] = static_cast<int64_t>(i * 7919 % std::max<size_t>(state.range(0), 1));
   RecordBatch rows{columns, ids.size(), {make_fixed(int64(), std::move(ids))}};
   std::string folder = fmt::format("{}/{}", std::filesystem::temp_directory_path().string(), make_uuid_text());
