@@ -67,7 +67,7 @@ std::vector<Files> ipc_files() {
           {{"packed.arrow", bytes_of(few_rows(), true)}},
           {{"bare.arrow", bytes_of({schema({}), 1'000'000, {}}, false)}}};
 }
-// Rows are added to tables as they come in, so they must not be more than the file has bytes for.
+// Rows are inserted as received, so a small file must not claim millions of them.
 void read_arrow_file(const Files& files) {
   const auto& [name, bytes] = *files.begin();
   auto file = read_ipc_file(buffer_of(bytes));
@@ -77,7 +77,7 @@ void read_arrow_file(const Files& files) {
       insert(kPlace, *stream_of(file->schema, file->batches), {.open = {.session = std::make_shared<Session>()}});
   if (!table || name == "packed.arrow") return;
   EXPECT_LE(table->count_rows().value_or(0), 8 * bytes.size());
-  // A column's values lie in the file itself.
+  // Values are not copied: each batch refers to its own bytes of the file.
   std::set<const uint8_t*> places;
   for (const RecordBatch& batch : file->batches) {
     if (batch.num_rows == 0 || batch.columns[0]->values.size() == 0) continue;
@@ -108,7 +108,7 @@ void read_arrow_stream(const Files& files) {
 
 // -- Tables ----------------------------------------------------------------------------------------------------------
 
-// Enough rows for every kind of page and of index. Words repeat, and so may be numbered.
+// Enough rows for every page encoding and index type. Words repeat, so that dictionary encoding is used.
 RecordBatch many_rows(const ArrowSchemaPtr& columns, int first) {
   std::string rows;
   for (int i = first; i < first + 300; ++i) {
@@ -129,7 +129,7 @@ const auto kId = field("id", int32()), kText = field("text", utf8()),
            kLabels = field("labels", list(item_field(int32()))),
            kVector = field("vector", fixed_size_list(item_field(float32()), 8));
 
-// Damage turns the name of one such type into another more easily than that of a number.
+// Has a decimal, since mutations easily turn one decimal type into another.
 const auto kPacked =
     field("packed", struct_type({field("a", int32()), field("b", int64()), field("c", decimal128(9, 1))}), true,
           {{"packed", "true"}});
@@ -168,7 +168,7 @@ std::string relative(const StorePath& path, const StorePath& base) {
   return path.text().substr(base.text().size() + 1);
 }
 
-// Writes a table, changes it, and gives its files.
+// Writes a table, builds indexes, deletes some rows, and returns the files.
 Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {},
                bool stable_row_ids = false) {
   OpenOptions open{.session = std::make_shared<Session>()};
@@ -197,7 +197,7 @@ Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::ve
   return files;
 }
 
-// A damaged table may claim any number of rows, and be right where one value stands for all.
+// Reads the first batches only: with constant encoding, a small table may validly claim any number of rows.
 void read_some(const Scanner& scanner) {
   auto stream = scanner.stream();
   if (!stream) return;
@@ -215,7 +215,7 @@ void use_index(const Dataset& table, const IndexMetadata& record) {
                                       "array_has(labels, 2)"};
   for (const std::string& filter : filters) read_some({.dataset = table, .columns = {{"id"}}, .filter = filter});
   NearestQuery nearest{.column = "vector", .vector = make_fixed(float32(), std::vector<float>(8, 0.5f))};
-  for (uint64_t count : {1, 10}) {  // for one row a graph is asked, for many all are compared
+  for (uint64_t count : {1, 10}) {  // a search for one row uses the HNSW graph, one for many compares all vectors
     nearest.count = count;
     read_some({.dataset = table, .columns = {{"id"}}, .nearest = nearest});
   }
@@ -249,7 +249,7 @@ void use_table(const Files& files) {
   if (auto rows = take_rows_by_id(*table, std::vector<uint64_t>{7, 299, 3, 201}, *table->schema())) expect_sound(*rows);
 }
 
-// Tags say what a cleanup spares, so it has to read them all, and every version.
+// Cleanup reads all tags and all versions, since it must keep their files.
 void clean_up(const Files& files) {
   auto table = open_table(files);
   if (!table) return;
@@ -281,7 +281,7 @@ std::vector<Files> wide_tables() {
 }
 
 std::vector<Files> old_tables() {
-  // They keep no nulls but of texts.
+  // Nulls are supported for texts only.
   auto columns = schema({kId, kText, kLabels, kVector, field("few", dictionary(int8(), utf8())), field("same", int64()),
                          field("long", large_binary())});
   return {files_of(columns, FileVersion::Legacy)};

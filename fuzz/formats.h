@@ -1,4 +1,4 @@
-// Everything stored or received that a database must not trust, with a function that reads it.
+// The fuzz targets: each untrusted format, stored or received, with its seed corpus and the function that reads it.
 #pragma once
 
 #include <functional>
@@ -10,15 +10,15 @@
 
 namespace tamber::fuzz {
 
-// Objects by path. Formats that know no files have one without a name.
+// One fuzz input: the objects of a store by path. Formats without files have one object, whose path is empty.
 using Files = std::map<std::string, std::string>;
 
-// A new format is a line in the table.
+// To fuzz a new format, add a line to the table in formats.cc.
 struct Format {
   std::string_view name;
-  std::function<std::vector<Files>()> seeds;  // sound ones, small and each different
-  void (*read)(const Files&);                 // does all that is ever done with such bytes; their errors are fine
-  std::string_view damaged = "";              // only paths that begin with this are changed
+  std::function<std::vector<Files>()> seeds;  // the seed corpus: small valid inputs
+  void (*read)(const Files&);                 // runs all code that reads such bytes, and ignores errors
+  std::string_view damaged = "";              // only paths with this prefix are mutated
 };
 const std::vector<Format>& formats();
 

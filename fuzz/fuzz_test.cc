@@ -1,8 +1,8 @@
-// Reads damaged bytes of every format: each input must end soon, in an error or in sound values, with memory in
-// proportion to it. Without arguments a short run of a few hundred inputs each, always the same damage.
+// The fuzzer: reads mutated inputs of every format. Each must end in an error or in valid values, within a time limit
+// and a memory limit. Without arguments it runs 50 inputs per format with a fixed random seed.
 //
-//   scripts/test.sh fuzz -- --gtest_filter='*manifest' 600     for ten minutes, each time with other damage
-//   scripts/test.sh fuzz -- --gtest_filter='*manifest' FOLDER  the input that failed; a failure says where it was put
+//   scripts/test.sh fuzz -- --gtest_filter='*manifest' 600     runs for 600 seconds, with a new random seed
+//   scripts/test.sh fuzz -- --gtest_filter='*manifest' FOLDER  repeats a failure, which printed this folder
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -16,25 +16,25 @@
 #include "fuzz/mutate.h"
 #include "platform/base/environment.h"
 
-// Of the sanitizers' runtime.
+// Functions of the sanitizers' runtime library.
 extern "C" {
 int __sanitizer_install_malloc_and_free_hooks(void (*)(const volatile void*, size_t), void (*)(const volatile void*));
 size_t __sanitizer_get_allocated_size(const volatile void*);
 void __sanitizer_set_death_callback(void (*)());
 __attribute__((visibility("default"))) const char* __asan_default_options() { return "handle_abort=1"; }
-// Has a runtime of its own, which doesn't know of the death callback.
+// UBSan has its own runtime, which doesn't call the death callback unless it aborts.
 __attribute__((visibility("default"))) const char* __ubsan_default_options() { return "abort_on_error=1"; }
 }
 
 namespace tamber::fuzz {
 namespace {
 
-constexpr unsigned kMostSeconds = 30;  // a busy machine under sanitizers
-constexpr int64_t kMostMemory = 1 << 30;
+constexpr unsigned kTimeLimit = 30;  // in seconds: enough for a busy machine with sanitizers
+constexpr int64_t kMemoryLimit = 1 << 30;
 
 std::string argument;
 const Format* current_format = nullptr;
-const Files* current = nullptr;  // what is being read
+const Files* current = nullptr;  // the input that is being read
 std::atomic<int64_t> memory = 0;
 
 void save_input() {
@@ -62,7 +62,7 @@ Files load_input(const std::filesystem::path& folder) {
 }
 
 void count_memory(const volatile void*, size_t size) {
-  if ((memory += static_cast<int64_t>(size)) < kMostMemory || !current) return;
+  if ((memory += static_cast<int64_t>(size)) < kMemoryLimit || !current) return;
   memory = INT64_MIN / 2;
   fmt::print(stderr, "Too much memory for so small an input\n");
   abort();
@@ -75,7 +75,7 @@ void read(const Format& format, const Files& files) {
   current_format = &format;
   current = &files;
   memory = 0;
-  alarm(kMostSeconds);
+  alarm(kTimeLimit);
   format.read(files);
   alarm(0);
   if (testing::Test::HasFailure()) save_input();
@@ -84,7 +84,7 @@ void read(const Format& format, const Files& files) {
 
 class Formats : public testing::TestWithParam<Format> {};
 
-TEST_P(Formats, AnyBytesEndWell) {
+TEST_P(Formats, survive_mutated_input) {
   const Format& format = GetParam();
   if (std::filesystem::is_directory(argument)) return read(format, load_input(argument));
   const std::vector<Files> seeds = format.seeds();
@@ -122,7 +122,7 @@ int main(int argc, char** argv) {
   using namespace tamber::fuzz;
   testing::InitGoogleTest(&argc, argv);
   if (argc > 1) argument = argv[1];
-  // What damaged tables are warned of is no news here.
+  // Damaged tables would log thousands of warnings.
   tamber::platform::ScopedEnvironment quiet("TAMBER_LOG", "off");
   signal(SIGALRM, [](int) { abort(); });
   __sanitizer_set_death_callback(save_input);

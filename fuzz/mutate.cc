@@ -44,7 +44,7 @@ void change_bytes(std::string& bytes, const std::string& other, Random& random) 
     case 3: bytes.erase(at, length); break;
     case 4: bytes.insert(at, bytes.substr(below(bytes.size(), random), length)); break;
     case 5: bytes = bytes.substr(0, at) + other.substr(std::min(at, other.size())); break;
-    default: {  // most numbers lie where their width divides the position
+    default: {  // numbers are usually aligned
       size_t width = size_t(1) << random() % 4;
       at -= at % width;
       if (at + width > bytes.size()) return;
@@ -56,7 +56,7 @@ void change_bytes(std::string& bytes, const std::string& other, Random& random) 
   }
 }
 
-// Values in each other, deeper than a stack can follow, in place of a number.
+// Replaces a number by arrays nested deeper than recursion can follow.
 void deepen_json(std::string& text, Random& random) {
   size_t at = text.find_first_of("0123456789", below(text.size(), random));
   if (at == text.npos) return;
@@ -75,7 +75,7 @@ std::string changed(std::string_view bytes, Random& random) {
   return message.SerializeAsString();
 }
 
-// Pages are described by messages that others hold as bytes, with their type beside them.
+// The description of a page is a protobuf message inside another one: its bytes, and the name of its type.
 std::string changed_typed(const std::string& bytes, Random& random) {
   file::TypedMessage typed;
   if (!typed.ParseFromString(bytes)) return bytes;
@@ -93,7 +93,7 @@ void change_field(Message& message, const FieldDescriptor* field, Random& random
     if (random() % 2 && count > 1) return access->SwapElements(&message, field, at, 0);
     return access->RemoveLast(&message, field);
   }
-  // Reads and writes the field, or one of its values.
+  // Changes the field, or one element if it is repeated.
   auto set = [&](auto get, auto set_one, auto get_repeated, auto set_repeated, auto change) {
     if (field->is_repeated())
       (access->*set_repeated)(&message, field, at, change((access->*get_repeated)(message, field, at)));
@@ -144,7 +144,7 @@ void change_message(Message& message, Random& random) {
   const auto* access = message.GetReflection();
   std::vector<const FieldDescriptor*> fields;
   access->ListFields(message, &fields);
-  if (random() % 16 == 0 || fields.empty()) {  // one that is not there, or once more
+  if (random() % 16 == 0 || fields.empty()) {  // sets a missing field, or appends an element
     const auto* type = message.GetDescriptor();
     if (type->field_count() == 0) return;
     const FieldDescriptor* field = type->field(static_cast<int>(below(type->field_count(), random)));
@@ -160,7 +160,7 @@ std::string_view part(std::string_view bytes, uint64_t position, uint64_t size) 
   return position <= bytes.size() ? bytes.substr(position, size) : std::string_view();
 }
 
-// Another place for a batch, or that of another one.
+// Moves the place of a record batch in the footer of an Arrow file, or replaces it by that of another batch.
 void change_arrow_blocks(std::string& file, Random& random) {
   int32_t length = 0;
   if (file.size() < 10) return;
@@ -178,7 +178,7 @@ void change_arrow_blocks(std::string& file, Random& random) {
               sizeof block);
 }
 
-// The manifest lies at the end of its file, behind its length and before 16 bytes that tell where it begins.
+// The manifest is at the end of its file, after its length and before a footer of 16 bytes with its position.
 void change_manifest(std::string& file, Random& random) {
   if (file.size() < 16) return;
   std::string footer = file.substr(file.size() - 16);
@@ -191,7 +191,7 @@ void change_manifest(std::string& file, Random& random) {
   file.append(reinterpret_cast<const char*>(&length), sizeof length).append(message).append(footer);
 }
 
-// What describes the file and its columns is written once more behind the rest, with one of them changed.
+// Appends a second copy of the file's metadata with one message mutated, and lets the footer refer to the copy.
 void change_data_file(std::string& file, Random& random) {
   Footer footer;
   if (file.size() < kFooterSize) return;
@@ -199,7 +199,7 @@ void change_data_file(std::string& file, Random& random) {
   size_t columns = footer.num_columns, entries = columns + footer.num_global_buffers;
   std::string_view table = part(file, footer.column_table_start, 16 * entries);
   if (entries == columns || table.size() != 16 * entries) return;
-  std::vector<std::pair<uint64_t, uint64_t>> places(entries);  // and sizes
+  std::vector<std::pair<uint64_t, uint64_t>> places(entries);  // position and size
   std::memcpy(places.data(), table.data(), table.size());
 
   std::string made = file.substr(0, file.size() - kFooterSize);

@@ -1,4 +1,4 @@
-// Damage.
+// Structure-aware mutations for the fuzzer.
 #pragma once
 
 #include <random>
@@ -9,8 +9,9 @@ namespace tamber::fuzz {
 
 using Random = std::mt19937_64;
 
-// One change: bits and bytes, whole numbers, parts cut out, doubled or taken from `other`; or, where the path tells
-// which stored messages there are, another value of one of their fields, with the lengths around it set right.
+// Applies one random mutation. Half of them change raw bytes: flip bits, replace integers, delete or repeat a part, or
+// splice in a part of `other`. The rest change one field of a stored protobuf message, and correct the lengths around
+// it, so that the parser gets beyond the header; `path` tells which messages the file has.
 void mutate(std::string_view path, std::string& bytes, const std::string& other, Random& random);
 
 }  // namespace tamber::fuzz

@@ -9,8 +9,9 @@
 namespace tamber::fuzz {
 namespace {
 
-// A field's pages, one for each of its columns: "1/rows", "1/array" or "1/layout" for what describes it, and its
-// buffers from "1/a" on. "2.1" has the field's type, which nobody damages.
+// The paths of an input. Each column of a field has one page: for column 1, "1/rows" is its number of rows, "1/array" or
+// "1/layout" its description, and "1/a", "1/b" … are its buffers. The file named like the version has the field's type,
+// and is never mutated.
 constexpr std::string_view kVersions[] = {"2.0", "2.1"};
 std::string_view description_of(std::string_view version) { return version == "2.0" ? "array" : "layout"; }
 
@@ -76,7 +77,7 @@ void read_pages(const Files& files) {
         object.pad(-object.size() % 64);
       }
     }
-    // Columns of structs and lists may come before those of their members.
+    // Columns of structs and lists come before those of their children, so the first one has the number of rows.
     if (column_of.empty()) num_rows = page.num_rows;
     column_of.emplace(field->id, column_of.size());
     pages.push_back({.pages = {std::move(page)}, .has_blobs = format.has_blobs(*field)});
@@ -88,7 +89,7 @@ void read_pages(const Files& files) {
   StorePath path = StorePath().child("pages");
   store->put(path, std::move(object).freeze()).value();
   FileScheduler file = ScanScheduler(store).open(path).value();
-  // As reads of a file do, whose number of rows is checked against its columns.
+  // Like reads of a file: they never ask for rows beyond the end.
   std::vector<RowRange> first = {{0, std::min<uint64_t>(num_rows, 8192)}}, some = {{1, 2}, {5, 9}};
   for (const auto& rows : {first, some}) {
     if (rows.back().end > num_rows) continue;

@@ -1,4 +1,4 @@
-// Pages of data files by themselves, which is much faster than whole tables.
+// Fuzzes the pages of data files on their own, which is much faster than with whole tables.
 #pragma once
 
 #include "fuzz/formats.h"
@@ -6,8 +6,9 @@
 
 namespace tamber::fuzz {
 
-// The pages of each of these columns in version 2.0 and 2.1.
+// Encodes each column as pages of version 2.0 and 2.1.
 std::vector<Files> pages_of(const RecordBatch& rows);
+// Decodes the pages, and expects errors or valid arrays.
 void read_pages(const Files& files);
 
 }  // namespace tamber::fuzz
