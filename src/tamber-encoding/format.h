@@ -80,6 +80,10 @@ class ColumnWriter {
 
   // An array for each field of the schema, all of one length. What waits for its page does not keep them alive.
   virtual Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) = 0;
+  // Items of the list column `field`, ahead of the lists that they belong to: these come without children.
+  virtual Result<> write_items(size_t /*field*/, const ArrayPtr& /*items*/, const AddPages& /*add*/) {
+    return fail(kNotSupported, "only files of version 2.0 take the items of a list in parts");
+  }
   virtual Result<> finish(const AddPages& add) = 0;
 
   // The bytes that wait for their pages, and a page of what waits in the column that has most.

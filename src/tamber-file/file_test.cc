@@ -268,6 +268,46 @@ TEST(File, WhatCannotBeReadBackIsRefusedBeforeAByteIsWritten) {
   }
 }
 
+// A list may come in several parts, between lists that come whole, and be read in parts.
+TEST(File, ListsAreWrittenAndReadInParts) {
+  auto lists = list(item_field(list(item_field(large_binary()))));
+  auto columns = schema({field("id", int32()), field("lists", lists), field("after", int32())});
+  std::mt19937 random(1);
+  auto all = random_column(lists->item()->type, 5000, random, FileVersion::V2_0);
+  auto rows = [&](int32_t id, std::vector<int32_t> ends, const ArrayPtr& items) {
+    size_t count = ends.size() - 1;
+    auto numbers = make_fixed(int32(), std::vector<int32_t>(count, id));
+    return RecordBatch{
+        columns, count, {numbers, make_list(lists, count, Buffer::adopt(std::move(ends)), items), numbers}};
+  };
+  auto large = rows(2, {0, 4000}, all);
+  auto without_items = std::make_shared<Array>(*large.columns[1]);
+  without_items->children.clear();
+  large.columns[1] = without_items;
+
+  TestFile file;
+  auto writer = FileWriter::create(file.store->create(file.path), Schema::from_arrow(*columns).value(),
+                                   {.column_cache_bytes = 2000})
+                    .value();
+  EXPECT_TRUE(writer.write(rows(1, {0, 3, 10}, all->slice(0, 10))));
+  for (size_t at = 10; at < 4010; at += 400) EXPECT_TRUE(writer.write_items("lists", all->slice(at, 400)));
+  EXPECT_TRUE(writer.write(large));
+  EXPECT_TRUE(writer.write(rows(3, {0, 990}, all->slice(4010, 990))));
+  EXPECT_TRUE(writer.write_items("id", all).error().is(kInvalidInput));
+  ASSERT_TRUE(writer.finish());
+
+  auto reader = file.open().value();
+  auto found = reader.read_all({}, FileProjection::whole(*reader.metadata())).value();
+  EXPECT_EQ(to_json(*found.columns[0]), "[1,1,2,3]");
+  EXPECT_EQ(to_json(*found.columns[2]), "[1,1,2,3]");
+  EXPECT_TRUE(
+      equal(*found.columns[1], *make_list(lists, 4, Buffer::adopt(std::vector<int32_t>{0, 3, 10, 4010, 5000}), all)));
+  EXPECT_EQ(reader.num_items("lists"), 5000);
+  EXPECT_EQ(reader.num_items("id"), 0);
+  EXPECT_TRUE(equal(*reader.read_items("lists", {2000, 3333}).value(), *all->slice(2000, 1333)));
+  EXPECT_TRUE(reader.read_items("lists", {4999, 5001}).error().is(kInvalidInput));
+}
+
 TEST(File, AWriterThatFailedStaysFailed) {
   TestFile file;
   auto rows = schema({field("n", int32(), false)});

@@ -12,6 +12,10 @@ class FileWriter::Frame {
 
   // An array for each field of the schema, all of so many rows, at least one.
   virtual Result<> write(std::span<const ArrayPtr> fields, size_t rows) = 0;
+  // See FileWriter::write_items().
+  virtual Result<> write_items(size_t /*field*/, const ArrayPtr& /*items*/) {
+    return fail(kNotSupported, "files of version 0.x don't take the items of a list in parts");
+  }
   virtual Result<uint32_t> add_global_buffer(const Buffer& bytes) = 0;
   // All but the number of rows.
   virtual Result<WrittenFile> finish() = 0;

@@ -412,6 +412,28 @@ Result<RecordBatch> FileReader::read_all(const RowSelection& rows, const FilePro
   return batch ? batch->read() : make_empty(projection.arrow);
 }
 
+uint64_t FileReader::num_items(std::string_view column) const {
+  const Field* lists = metadata_->schema.field(column);
+  if (!lists || lists->type_id() != TypeId::List || metadata_->version != FileVersion::V2_0) return 0;
+  uint64_t count = 0;
+  uint32_t items = FileProjection::whole(*metadata_).columns.at(lists->children[0].id);
+  for (const PageSize& page : metadata_->columns->page_sizes(items)) count += page.num_rows;
+  return count;
+}
+
+Result<ArrayPtr> FileReader::read_items(std::string_view column, RowRange items) const {
+  if (items.begin > items.end || items.size() > UINT32_MAX || items.end > num_items(column))
+    return fail(kInvalidInput, fmt::format("cannot read items [{}, {}) of `{}`", items.begin, items.end, column));
+  Schema schema;
+  schema.fields = metadata_->schema.field(column)->children;
+  FileProjection projection = FileProjection::whole(*metadata_);
+  projection.arrow = schema.to_arrow();
+  projection.schema = std::make_shared<const Schema>(std::move(schema));
+  if (items.size() == 0) return make_empty(projection.arrow).columns[0];
+  FileRead::Plan plan{file_, metadata_, std::move(projection), 0, shared_};
+  return TRY(plan.decode(std::span<const RowRange>(&items, 1), 0)).columns[0];
+}
+
 Result<Buffer> FileReader::global_buffer(uint32_t index) const {
   if (index >= metadata_->global_buffers.size())
     return fail(kInvalidInput,

@@ -89,6 +89,11 @@ class FileReader {
   // The same rows as one batch.
   Result<RecordBatch> read_all(const RowSelection& rows, const FileProjection& projection, uint64_t priority = 0) const;
 
+  // Version 2.0: parts of lists that are too large to be read whole. The items of all lists of a column are numbered
+  // one after the other. Other versions and columns have no such numbers: 0 items.
+  uint64_t num_items(std::string_view column) const;
+  Result<ArrayPtr> read_items(std::string_view column, RowRange items) const;
+
   Result<Buffer> global_buffer(uint32_t index) const;
 
   // Version 0.x: what the file records of its batches, as a file of its own. It has a row for each batch, and for some

@@ -132,6 +132,15 @@ struct FrameV2 final : FileWriter::Frame {
     std::vector<ArrayPtr> compact;
     for (const ArrayPtr& field : fields) compact.push_back(TRY(compact_dictionaries({field}))[0]);
     TRY(columns->write(compact, add_pages()));
+    return keep_to_budget();
+  }
+
+  Result<> write_items(size_t field, const ArrayPtr& items) override {
+    TRY(columns->write_items(field, items, add_pages()));
+    return keep_to_budget();
+  }
+
+  Result<> keep_to_budget() {
     while (!reserve(columns->held_bytes())) TRY(columns->add_largest(add_pages()));
     return {};
   }
@@ -228,6 +237,15 @@ Result<FileWriter> FileWriter::create(ObjectWriter object, Schema schema, FileWr
 Result<> FileWriter::write(const RecordBatch& batch) {
   if (frame_->failure) return std::unexpected(*frame_->failure);
   return keep(*frame_, write_batch(*frame_, batch));
+}
+
+Result<> FileWriter::write_items(std::string_view column, const ArrayPtr& items) {
+  if (frame_->failure) return std::unexpected(*frame_->failure);
+  const auto& fields = frame_->schema.fields;
+  auto field = std::ranges::find(fields, column, &Field::name);
+  if (field == fields.end() || field->type_id() != TypeId::List)
+    return fail(kInvalidInput, fmt::format("the file has no list column `{}`", column));
+  return keep(*frame_, frame_->write_items(field - fields.begin(), items));
 }
 
 Result<uint32_t> FileWriter::add_global_buffer(const Buffer& bytes) {

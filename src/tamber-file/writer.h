@@ -41,6 +41,9 @@ class FileWriter {
 
   // Columns are found by name; more of them than the schema has are left out.
   Result<> write(const RecordBatch& batch);
+  // Version 2.0: writes a list that is too large for memory in parts. Appends items to the list column `column`; the
+  // lists that they belong to come in a later batch, as an array with offsets but without children.
+  Result<> write_items(std::string_view column, const ArrayPtr& items);
 
   // Bytes of the caller's, found again by the number returned; in files of version 0.x, where no buffer has a number,
   // by the position() that they begin at.

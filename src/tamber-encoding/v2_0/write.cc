@@ -39,12 +39,21 @@ class Writer : public ColumnWriter {
       : schema_(schema), limits_(limits), add_bytes_(std::move(add_bytes)) {
     for (const Field* field : find_columns(schema_))
       columns_.push_back({.index = static_cast<uint32_t>(columns_.size()), .kind = kind_of(*field), .field = field});
+    for (const Field& field : schema_.fields)
+      first_columns_.push_back(std::ranges::find(columns_, &field, &Column::field)->index);
   }
 
   Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) override {
-    uint32_t column = 0;
-    for (size_t i = 0; i < fields.size(); ++i) TRY(feed(schema_.fields[i], fields[i], column, add));
+    for (size_t i = 0; i < fields.size(); ++i) {
+      uint32_t column = first_columns_[i];
+      TRY(feed(schema_.fields[i], fields[i], column, add));
+    }
     return {};
+  }
+
+  Result<> write_items(size_t field, const ArrayPtr& items, const AddPages& add) override {
+    uint32_t column = first_columns_[field] + 1;
+    return feed(schema_.fields[field].children[0], items, column, add);
   }
 
   Result<> finish(const AddPages& add) override {
@@ -86,6 +95,7 @@ class Writer : public ColumnWriter {
       case Column::Lists: {
         if (array->type->id != field.type_id()) return other_type(field, *array);
         TRY(gather(own, array, offsets_size(*array), add));
+        if (array->children.empty()) return {};  // write_items() brought them
         bool narrow = array->type->id == TypeId::List;
         size_t first = narrow ? array->offsets<int32_t>()[0] : array->offsets<int64_t>()[0];
         size_t last = narrow ? array->offsets<int32_t>().back() : array->offsets<int64_t>().back();
@@ -162,8 +172,9 @@ class Writer : public ColumnWriter {
   Schema schema_;
   PageLimits limits_;
   AddBytes add_bytes_;
-  std::vector<Column> columns_;  // pages on their way refer to them
-  uint64_t held_bytes_ = 0;      // of all columns
+  std::vector<Column> columns_;          // pages on their way refer to them
+  std::vector<uint32_t> first_columns_;  // of each field of the schema
+  uint64_t held_bytes_ = 0;              // of all columns
 };
 
 }  // namespace
