@@ -169,6 +169,61 @@ class EncodeNode final : public MapNode {
   ArrowSchemaPtr schema_;
 };
 
+// Maps precomputed codes to the same columns.
+class PrecomputedNode final : public MapNode {
+ public:
+  static Result<PlanNodePtr> make(const VectorModel& model, const ArrowSchemaPtr& result) {
+    const ArrowSchema& given = *model.params.precomputed_codes->schema();
+    const ArrowField& codes = *model.quantizer->stored.column;
+    std::vector<size_t> columns;
+    for (const auto& [name, type] :
+         {std::pair<std::string_view, TypePtr>(kPartition, uint32()), {kRowId, uint64()}, {codes.name, codes.type}}) {
+      auto at = given.index_of(name);
+      if (!at || !is_like(*given.fields[*at]->type, *type))
+        return fail(kIndexError, fmt::format("precomputed codes need a column {} of {}", name, type->display()));
+      columns.push_back(*at);
+    }
+    return std::make_shared<const PrecomputedNode>(model, std::move(columns), result);
+  }
+  PrecomputedNode(const VectorModel& model, std::vector<size_t> columns, ArrowSchemaPtr schema)
+      : MapNode(model.params.precomputed_codes),
+        partitions_(model.params.partitions),
+        columns_(std::move(columns)),
+        schema_(std::move(schema)) {}
+  std::string describe() const override { return "PrecomputedCodes"; }
+  const ArrowSchemaPtr& schema() const override { return schema_; }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [partitions = partitions_, at = columns_, schema = schema_](RecordBatch batch) -> Result<RecordBatch> {
+      const ArrayPtr &partition_ids = batch.columns[at[0]], &row_ids = batch.columns[at[1]],
+                     &codes = batch.columns[at[2]];
+      if (partition_ids->null_count() + row_ids->null_count() + codes->null_count() > 0)
+        return fail(kIndexError, "precomputed codes cannot be null");
+      for (uint32_t partition : partition_ids->as<uint32_t>())
+        if (partition >= partitions)
+          return fail(kIndexError,
+                      fmt::format("a precomputed code belongs to partition {} of {}", partition, partitions));
+      size_t count = batch.num_rows;
+      return RecordBatch{schema,
+                         count,
+                         {partition_ids, row_ids, make_fixed(float32(), std::vector<float>(count)),
+                          make_fixed(schema->fields[3]->type, count, codes->children[0]->values)}};
+    };
+  }
+
+ private:
+  // The items of lists may have any name.
+  static bool is_like(const DataType& given, const DataType& wanted) {
+    if (wanted.id != TypeId::FixedSizeList) return given == wanted;
+    return given.id == wanted.id && given.size == wanted.size && *given.item()->type == *wanted.item()->type;
+  }
+
+  uint32_t partitions_;
+  std::vector<size_t> columns_;  // of the input: partition, row id, code
+  ArrowSchemaPtr schema_;
+};
+
 // -- Learning ---------------------------------------------------------------------------------------------------------
 
 // Takes `count` evenly spaced vectors.
@@ -218,6 +273,14 @@ Result<> check_params(const IndexedRows& rows, const VectorParams& params) {
   }
   if (params.precomputed_partitions && !params.centroids)
     return fail(kIndexError, "precomputed_partitions_file requires centroids to be set");
+  if (params.precomputed_codes) {
+    if (!params.centroids || params.retrain)
+      return fail(kIndexError, "precomputed_shuffle_buffers requires centroids to be set");
+    if (params.precomputed_partitions)
+      return fail(kIndexError, "precomputed_shuffle_buffers and precomputed_partitions_file are mutually exclusive");
+    if (params.codes == CodeKind::Scalar || (params.codes == CodeKind::Product && !params.codebook))
+      return fail(kIndexError, "precomputed_shuffle_buffers requires codebooks to be set");
+  }
   // Int8 vectors are indexed as Float32.
   TypePtr item = vectors.item->id == TypeId::Int8 ? float32() : vectors.item;
   auto fits = [&](const ArrayPtr& given, size_t count) {
@@ -242,8 +305,10 @@ struct EmptyClusters {
 Result<ArrayPtr> learn_centroids(const Buffer& vectors, const TypePtr& item, size_t dimension,
                                  const VectorParams& params, EmptyClusters& empty) {
   size_t width = dimension * floats_per_item(item->id);
-  auto clusters = TRY(train_kmeans(spread(vectors, width, size_t(params.partitions) * params.sample_rate).as<float>(),
-                                   width, {.clusters = params.partitions, .max_iterations = params.iterations}));
+  Buffer start = params.centroids ? to_float32(*params.centroids->children[0]) : Buffer();
+  auto clusters = TRY(
+      train_kmeans(spread(vectors, width, size_t(params.partitions) * params.sample_rate).as<float>(), width,
+                   {.clusters = params.partitions, .max_iterations = params.iterations, .start = start.as<float>()}));
   empty.check(clusters.empty, params.partitions);
   return make_vectors(from_float32(clusters.centroids, item), static_cast<int32_t>(dimension));
 }
@@ -268,8 +333,9 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model,
 }
 
 Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
+  bool trained = params.centroids && !params.retrain;
   // A sample may have only half as many vectors as requested, and k-means needs at least one per centroid.
-  size_t for_centroids = params.centroids ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
+  size_t for_centroids = trained ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
   auto sample = TRY(log_step(kIvfLog, fmt::format("Loading training data for IVF. Sample size: {}", count),
@@ -278,14 +344,14 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   sample = nullptr;
   const Array& items = *vectors->children[0];
   size_t dimension = vectors->type->size;
-  if (!params.centroids && vectors->length < params.partitions)
+  if (!trained && vectors->length < params.partitions)
     return fail(kIndexError,
                 fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
                             params.partitions, vectors->length, vectors->length));
   Buffer singles = to_float32(items);
   ArrayPtr centroids = params.centroids;
   EmptyClusters empty;
-  if (centroids)
+  if (trained)
     log(LogLevel::Info, kIvfLog, "Pre-computed IVF centroids is provided, skip IVF training");
   else
     centroids = TRY(log_step(kIvfLog, "Start to train IVF model", "Trained IVF model",
@@ -313,7 +379,8 @@ Result<EncodedRows> EncodedRows::begin(const VectorModel& model, const PlanNodeP
   TaskContext own = context;
   if (!own.memory) own.memory = std::make_shared<MemoryPool>(kSortMemory);
   EncodedRows encoded;
-  auto codes = std::make_shared<const EncodeNode>(rows, model);
+  PlanNodePtr codes = std::make_shared<const EncodeNode>(rows, model);
+  if (model.params.precomputed_codes) codes = TRY(PrecomputedNode::make(model, codes->schema()));
   encoded.stream_ = TRY(sort_plan(std::move(codes), {{.column = 0}})->execute(own));
   return encoded;
 }
@@ -348,7 +415,11 @@ Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, 
   if (!wanted) return fail(kInvalidInput, "a vector index needs parameters");
   TRY(check_params(rows, *wanted));
   auto model = TRY(learn(rows, *wanted));
-  log(LogLevel::Info, kBuilderLog, "shuffle column {} over dataset", rows.rows->schema()->fields[0]->name);
+  if (wanted->precomputed_codes)
+    log(LogLevel::Info, kBuilderLog, "shuffle with precomputed shuffle buffers from {}",
+        wanted->precomputed_codes->describe());
+  else
+    log(LogLevel::Info, kBuilderLog, "shuffle column {} over dataset", rows.rows->schema()->fields[0]->name);
   if (rows.num_rows == 0) log(LogLevel::Info, kBuilderLog, "no data to shuffle");
   auto encoded = TRY(EncodedRows::begin(model, rows.rows, context));
   auto writer = TRY(VectorWriter::create(into, model));

@@ -182,6 +182,51 @@ TEST(VectorIndex, TakesWhatIsGivenInsteadOfLearning) {
   EXPECT_FALSE(build_vector_index(rows_of(batch), params, new_folder(), {}));
 }
 
+TEST(VectorIndex, TrainsOnFromGivenCentroids) {
+  auto folder = new_folder(), again = new_folder();
+  VectorParams params{.codes = Codes::Flat, .partitions = 5};
+  build(heaps(float32(), kRows, 1), params, folder);
+  params.centroids = VectorFiles::open(folder).value().model.centroids;
+  params.retrain = true;
+  build(heaps(float32(), kRows, 2), params, again);
+  // Other vectors of the same clusters move each centroid a little; from a random start all would be elsewhere.
+  auto before = params.centroids->children[0]->as<float>();
+  ArrayPtr trained = VectorFiles::open(again).value().model.centroids;
+  auto after = trained->children[0]->as<float>();
+  ASSERT_EQ(after.size(), before.size());
+  double moved = 0;
+  for (size_t i = 0; i < after.size(); ++i) moved += std::abs(after[i] - before[i]);
+  EXPECT_GT(moved, 0);
+  EXPECT_LT(moved / static_cast<double>(after.size()), 0.3);
+}
+
+TEST(VectorIndex, TakesPrecomputedCodes) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto folder = new_folder();
+  VectorParams params{.partitions = 5, .sub_vectors = 4};
+  auto index = build(batch, params, folder);
+  VectorModel model = VectorFiles::open(folder).value().model;
+  std::vector<RecordBatch> codes;
+  for (uint32_t number : {3, 0, 4, 1, 2}) {
+    RecordBatch rows = read_partition(*index, number, true).value();
+    rows.schema = schema({rows.schema->fields[0], rows.schema->fields[1], field("__ivf_part_id", uint32())});
+    rows.columns.push_back(make_fixed(uint32(), std::vector<uint32_t>(rows.num_rows, number)));
+    codes.push_back(std::move(rows));
+  }
+
+  params.precomputed_codes = rows_in_memory(codes[0].schema, codes);
+  auto error = [&] { return build_vector_index(rows_of(batch), params, new_folder(), {}).error().message(); };
+  EXPECT_EQ(error(), "precomputed_shuffle_buffers requires centroids to be set");
+  params.centroids = model.centroids;
+  EXPECT_EQ(error(), "precomputed_shuffle_buffers requires codebooks to be set");
+  params.codebook = model.quantizer->stored.codebook;
+  VectorQuery query{.vector = vector_at(batch, 3), .count = 50, .partitions = {0, 2}};
+  EXPECT_EQ(search(*build(batch, params), query), search(*index, query));
+  codes[1].columns[2] = make_fixed(uint32(), std::vector<uint32_t>(codes[1].num_rows, 5));
+  params.precomputed_codes = rows_in_memory(codes[0].schema, codes);
+  EXPECT_EQ(error(), "a precomputed code belongs to partition 5 of 5");
+}
+
 TEST(VectorIndex, LooksOnlyAtWhatIsAsked) {
   auto batch = heaps(float32(), kRows, 1);
   auto index = build(batch, {.codes = Codes::Flat, .partitions = 16});

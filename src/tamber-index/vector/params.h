@@ -6,6 +6,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "platform/engine/plan.h"
 #include "tamber-linalg/distance.h"
 
 namespace tamber {
@@ -14,7 +15,7 @@ namespace tamber {
 struct GraphParams {
   uint16_t max_level = 7;          // number of levels
   uint32_t m = 20;                 // links per vector on each level; twice as many on the lowest
-  uint32_t ef_construction = 150;  // ef_construction: number of candidates when a vector is linked
+  uint32_t ef_construction = 150;  // number of candidates when a vector is linked
 };
 
 // IVF: vectors are partitioned by their nearest centroid, and a search reads only the partitions nearest to the query.
@@ -33,9 +34,14 @@ struct VectorParams {
   uint32_t sample_rate = 256;         // training vectors per centroid
   // Pre-trained centroids and codebook, as fixed-size lists with the column's item type. Null: trained on a sample.
   ArrayPtr centroids = {};  // one per partition
+  bool retrain = false;     // trains all the same, with these centroids as the start of k-means
   ArrayPtr codebook = {};   // PQ: all codewords of the first part, then those of the second …
   // Precomputed partitions, by row id, which override the nearest centroid. Rows that are missing here are left out.
   std::shared_ptr<const std::unordered_map<uint64_t, uint32_t>> precomputed_partitions = {};
+  // Precomputed codes, made elsewhere with these centroids and this codebook: they are indexed instead of the column's
+  // vectors. In any order, with the columns "_rowid" (UInt64), "__ivf_part_id" (UInt32) and the codes, which PQ calls
+  // "__pq_code" and stores as lists of UInt8.
+  PlanNodePtr precomputed_codes = {};
   bool older_files = false;  // uses the legacy file layout
 };
 
