@@ -70,11 +70,17 @@ struct IndexedRows {
   std::function<Result<ArrayPtr>(uint64_t count)> sample;  // a random sample of values without nulls
 };
 
-// An index type: its functions, and its entry in the registry index_kinds(). The functions keep to the memory budget of
-// their context. They write into an empty folder that nobody sees if they fail.
+// An index type: its entry in the registry index_kinds(), which is all that the layers above know of it. The functions
+// keep to the memory budget of their context. They write into an empty folder that nobody sees if they fail.
 struct IndexKind {
+  enum class Ranks : uint8_t { Nothing, Vectors, Texts };
+
   std::string_view name;  // manifests call it "/tamber.table.<name>IndexDetails"
   int32_t version;        // the newest layout that this code can read
+  Ranks ranks;            // what rank() searches; indexes of vectors may grow in parts
+  // Old tables don't record the type: it is the first in the registry that has one of these files and takes the column.
+  std::array<std::string_view, 2> files;
+  bool only_lists;
 
   // Predicate pushdown: translates a condition into a query for find(), or returns nullopt if the index can't help. The
   // first argument of the condition is the column; NOT occurs only as IS NOT NULL. Null: this index type has no

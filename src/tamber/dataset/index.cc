@@ -64,21 +64,12 @@ const IndexKind* kind_named(std::string_view name) {
 // Old writers didn't record the kind of an index. Determine it from the names of its files.
 Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& record, const IndexFolder& folder) {
   auto files = TRY(folder.store->read_directory(folder.path));
-  auto has = [&](std::string_view name) { return std::ranges::count(files, name) > 0; };
   const Field* field = record.fields.empty() ? nullptr : dataset.schema()->field(record.fields[0]);
   bool lists = field && (field->type()->id == TypeId::List || field->type()->id == TypeId::LargeList);
-  std::string_view name;
-  if (has("index.idx"))
-    name = "Vector";
-  else if (has("bitmap_page_lookup.tamber"))
-    name = lists ? "LabelList" : "Bitmap";
-  else if (has("metadata.tamber") || has("invert.tamber"))
-    name = "Inverted";
-  else if (has("ngram_postings.tamber"))
-    name = "NGram";
-  else if (has("page_lookup.tamber"))
-    name = "BTree";
-  return FoundKind{kind_named(name)};
+  for (const IndexKind& kind : index_kinds())
+    if ((lists || !kind.only_lists) && std::ranges::find_first_of(files, kind.files) != files.end())
+      return FoundKind{&kind};
+  return FoundKind{nullptr};
 }
 
 // Also for layouts newer than this library.

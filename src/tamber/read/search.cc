@@ -241,7 +241,7 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   if (!field) return std::nullopt;
   for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(dataset, record);
-    if (!kind || kind->name != "Vector" || record.fields != std::vector{field->id}) continue;
+    if (!kind || kind->ranks != IndexKind::Ranks::Vectors || record.fields != std::vector{field->id}) continue;
     auto opened = open_index(dataset, record.name);
     // Damaged, and compactions have left it behind.
     if (!opened && record.fragment_bitmap && !record.fragment_bitmap->intersects(fragment_ids(dataset))) continue;

@@ -346,7 +346,7 @@ Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::s
   if (!field) return fail(kInvalidInput, fmt::format("Column {} not found", column));
   for (const IndexMetadata& record : *dataset.indices()) {
     const IndexKind* kind = kind_of(dataset, record);
-    if (!kind || kind->name != "Inverted" || record.fields != std::vector{field->id}) continue;
+    if (!kind || kind->ranks != IndexKind::Ranks::Texts || record.fields != std::vector{field->id}) continue;
     TableIndex index = TRY(open_index(dataset, record.name));
     // Scores of several parts can't be compared: what only the others have is scored without an index.
     if (index.parts.size() > 1) {

@@ -357,7 +357,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
     return fail(kIndexError, fmt::format("Index type {} is not supported", request.kind));
 
   IndexedRows rows = TRY(rows_to_index(dataset, field->id, *dataset.manifest()->fragments));
-  if (kind->name != "Vector")
+  if (kind->ranks != IndexKind::Ranks::Vectors)
     rows.rows = std::make_shared<const ProgressNode>(std::move(rows.rows), request.column, rows.num_rows);
   IndexMetadata record = record_of(dataset, *kind, std::move(name), {field->id});
   IndexFolder folder = index_folder(dataset, record.uuid);
