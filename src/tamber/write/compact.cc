@@ -10,7 +10,6 @@
 #include "tamber/dataset/row_ids.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/fragments.h"
-#include "tamber/write/index.h"
 
 namespace tamber {
 namespace {
@@ -174,13 +173,15 @@ std::vector<op::Rewrite::Group> without_gone(const Dataset& dataset, std::vector
 // Commits the new fragments with updated indexes. These contain all rows that were copied; rows that were deleted since
 // are handled by the commit.
 Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const Compaction& moved,
-                        bool defer_index_remap, NewFiles& files) {
+                        const CompactionOptions& options, NewFiles& files) {
   op::Rewrite change{.groups = groups};
   auto prepare = [&]() -> Result<> {
     // With stable row ids, indexes don't change.
     if (dataset.manifest()->has_stable_row_ids()) return {};
-    if (!defer_index_remap)
-      return follow_compaction(dataset, without_gone(dataset, groups), moved, change.rewritten_indices);
+    if (!options.defer_index_remap) {
+      const auto& remap = options.remap_indexes ? options.remap_indexes : follow_compaction;
+      return remap(dataset, without_gone(dataset, groups), moved, change.rewritten_indices);
+    }
     change.frag_reuse_index = TRY(record_compaction(dataset, groups, moved));
     return {};
   };
@@ -251,7 +252,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
   auto tasks = TRY(plan_compaction(dataset, options));
   if (tasks.empty()) return Compacted{dataset, {}};
-  if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap)
+  if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap && !options.remap_indexes)
     for (const CompactionTask& task : tasks) TRY(check_can_follow(dataset, task.fragments[0]));
 
   std::vector<op::Rewrite::Group> groups(tasks.size());
@@ -287,7 +288,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
       return falls;
     });
     if (groups.empty()) return std::nullopt;
-    Dataset made = TRY(replace(now, groups, moved, options.defer_index_remap, files));
+    Dataset made = TRY(replace(now, groups, moved, options, files));
     // New fragments whose rows were all deleted meanwhile are not in the new version.
     for (auto& group : groups) {
       auto unused = std::ranges::stable_partition(

@@ -1,7 +1,7 @@
 // Compaction: merges small fragments, and rewrites those with many deleted rows.
 #pragma once
 
-#include "tamber/dataset/dataset.h"
+#include "tamber/write/index.h"
 
 namespace tamber {
 
@@ -17,6 +17,8 @@ struct CompactionOptions {
   // Doesn't rewrite the indexes, but records where rows moved (fragment reuse index). Makes compaction cheaper, and
   // searches with these indexes slower.
   bool defer_index_remap = false;
+  // The caller's own way to write the indexes anew whose rows moved, for one of a type that is not known here.
+  std::function<decltype(follow_compaction)> remap_indexes = {};
 };
 
 // Consecutive fragments that are rewritten together. Each index covers all of them or none.

@@ -242,6 +242,35 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   EXPECT_EQ(table.store()->read_directory(table.base().child("data"))->size(), 7u);
 }
 
+TEST(Compaction, LetsTheCallerRewriteIndexesOfTypesOfItsOwn) {
+  Random random{std::mt19937(7)};
+  Dataset table = add(new_table("memory:///table", random.rows(20)), random.rows(20));
+  IndexMetadata index = index_on(table.schema()->field("number")->id, fragment_ids(table), "own");
+  index.details = IndexDetails{"/example.OwnIndexDetails", ""};
+  auto write = [&](const Uuid& uuid) {
+    done(table.store()->put(index_folder(table, uuid).path.child("own"), Buffer::copy_of("own")));
+  };
+  write(index.uuid);
+  table = done(commit(table, {table.version(), op::CreateIndex{{index}}}));
+  EXPECT_TRUE(compact_files(table).error().message().contains("can't follow its rows"));
+
+  Uuid renewed = make_uuid();
+  uint64_t moved = 0;
+  CompactionOptions options;
+  options.remap_indexes = [&](const Dataset&, const auto& groups, const Compaction& compaction, auto& rewritten) {
+    for (const Fragment& old : groups.at(0).old_fragments)
+      moved += compaction.kept.find(static_cast<uint32_t>(old.id))->rows.size();
+    rewritten.push_back({index.uuid, renewed});
+    write(renewed);
+    return Result<>();
+  };
+  table = done(compact_files(table, options)).dataset;
+  EXPECT_EQ(moved, 40u);
+  ASSERT_EQ(table.indices()->size(), 1u);
+  EXPECT_EQ(table.indices()->at(0).uuid, renewed);
+  EXPECT_EQ(table.indices()->at(0).fragment_bitmap, fragment_ids(table));
+}
+
 // "1 2 | 5": the fragments of each group.
 std::string plan(const Dataset& table, const CompactionOptions& options) {
   std::vector<std::string> groups;
