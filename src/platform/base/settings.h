@@ -38,6 +38,7 @@ inline constexpr Setting kUploadsAtOnce{"TAMBER_UPLOAD_CONCURRENCY", 10, 1};
 inline constexpr Setting kScanBatchRows{"TAMBER_DEFAULT_BATCH_SIZE", 8192, 1, UINT32_MAX};
 inline constexpr Setting kScanBufferBytes{"TAMBER_DEFAULT_IO_BUFFER_SIZE", 256 << 20, 1};
 inline constexpr Setting kFragmentsAhead{"TAMBER_DEFAULT_FRAGMENT_READAHEAD"};
+inline constexpr Setting kMultivectorOverfetch{"TAMBER_XTR_OVERFETCH", 10, 1, UINT32_MAX};
 
 // Data files.
 inline constexpr Setting kPageBytes{"TAMBER_FILE_WRITER_MAX_PAGE_BYTES", 32 << 20, 1};

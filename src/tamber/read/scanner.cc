@@ -27,9 +27,6 @@ namespace {
 // more than to read them all.
 constexpr size_t kNarrow = 10;
 
-// A list is near when all its vectors are, so of each vector's nearest more are looked at.
-constexpr uint64_t kMoreOfLists = 10;
-
 bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
 }
@@ -326,7 +323,9 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) co
       if (!index.fragments.contains(static_cast<uint32_t>(fragment.id))) missing->push_back(fragment);
 
   bool exact = nearest->refine || !missing->empty() || type.in_lists;
-  uint64_t count = searched_rows(), factor = type.in_lists ? kMoreOfLists : nearest->refine.value_or(1);
+  // A list of vectors is near when all of them are, so more candidates are needed for each vector of the query.
+  uint64_t count = searched_rows();
+  uint64_t factor = type.in_lists ? kMultivectorOverfetch.value() : nearest->refine.value_or(1);
   if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->ef_search &&
       *nearest->ef_search / nearest->refine.value_or(1) < nearest->count)
     return fail(kIndexError, "ef must be greater than or equal to k");
