@@ -12,7 +12,7 @@ using Json = nlohmann::json;
 
 constexpr std::string_view kKey = "tamberdb::column_definitions";
 
-// The functions of Json throw for whatever is missing or of another kind.
+// Throws, as Json does, if a member is missing or has another type.
 Result<ColumnDefinitions> parse(const std::string& text) {
   if (is_too_deep_json(text)) return fail(kRuntime, "recursion limit exceeded");
   std::vector<std::set<std::string>> keys;  // of the objects around what is read
@@ -33,7 +33,7 @@ Result<ColumnDefinitions> parse(const std::string& text) {
     if (kind == "Physical") continue;
     const Json& embedding = kind.at("Embedding");
     if (kind.size() != 1) return fail(kRuntime, "a column is of one kind");
-    // The members may come by name or in their order.
+    // An object, or an array with the values in this order.
     bool named = embedding.is_object();
     if (!named && embedding.size() != 3) return fail(kRuntime, "an embedding has three members");
     Json none;
@@ -83,7 +83,7 @@ ColumnDefinitions renamed(ColumnDefinitions definitions, const std::map<std::str
     if (!embedding) continue;
     std::string column = rename(embedding->column());
     embedding->source = rename(embedding->source);
-    // It may have been called after the source.
+    // The default name depends on the source.
     if (column != embedding->column()) embedding->destination = std::move(column);
   }
   return definitions;

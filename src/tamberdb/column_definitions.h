@@ -1,4 +1,4 @@
-// What a table's schema says of how its columns come about.
+// Column definitions, stored in the schema's metadata: which columns are embeddings, and how they are computed.
 #pragma once
 
 #include "platform/arrow/type.h"
@@ -6,22 +6,22 @@
 
 namespace tamber::db {
 
-// A column that a function computes from another one whenever rows are added.
+// A column that an embedding function computes from another one whenever rows are added.
 struct Embedding {
   std::string source;
-  std::optional<std::string> destination;  // otherwise "<source>_embedding"
-  std::string function;
+  std::optional<std::string> destination;  // default: "<source>_embedding"
+  std::string function;                    // its name in the EmbeddingFunctionRegistry
 
   std::string column() const { return destination.value_or(source + "_embedding"); }
 };
 using ColumnDefinitions = std::vector<std::optional<Embedding>>;
 
-// One for each column; nothing for those that are stored as they are given. Schemas that don't say have only such.
+// One entry per column: nullopt for ordinary columns.
 Result<ColumnDefinitions> column_definitions(const ArrowSchema& schema);
-// The same schema saying so.
+// Returns the schema with these definitions in its metadata.
 Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const ColumnDefinitions& definitions);
 
-// The definitions after top-level columns were renamed, whichever side of an embedding they are.
+// Updates the definitions after top-level columns were renamed, whether they are sources or embeddings.
 ColumnDefinitions renamed(ColumnDefinitions definitions, const std::map<std::string, std::string>& new_names);
 
 }  // namespace tamber::db

@@ -28,7 +28,7 @@ Result<> check_name(const std::string& name) {
   return {};
 }
 
-// Takes what this floor itself reads out of a URL's query.
+// Removes the query parameters that this layer handles itself from a URL.
 Result<> read_query(Url& url) {
   std::string_view query = url.query;
   std::string kept, engine;
@@ -65,6 +65,7 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     return fail(kRuntime, "cannot connect to a hosted database unless the 'remote' feature is enabled");
   auto database = std::shared_ptr<Database>(new Database);
   database->check_interval_ = options.read_consistency_interval;
+  if (options.embedding_functions) database->functions_ = std::move(options.embedding_functions);
   if (auto version = take_option(options.store.storage_options, "new_table_data_storage_version"))
     database->new_table_version_ = TRY(reported(parse_file_version(*version)));
   if (auto enabled = take_option(options.store.storage_options, "new_table_enable_v2_manifest_paths")) {
@@ -75,7 +76,7 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
 
   auto url = Url::parse(uri);
   if (url && url->scheme.size() > 1) {
-    // Tables' URLs are made by adding to this one, which would all go into the fragment.
+    // Table names are appended to this URL. They would become part of the fragment.
     if (!url->fragment.empty())
       return fail(kInvalidInput, "the location of a database has no fragment: " + without_secrets(uri));
     TRY(read_query(*url));
@@ -83,7 +84,7 @@ Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, Conn
     database->uri_ = url->text();
     database->store_options_ = std::move(options.store);
   } else {
-    // The working directory may change; the database stays where it is.
+    // Make the path absolute: the working directory may change.
     auto place = TRY(reported(database->session_->stores->resolve(uri.empty() ? "." : uri)));
     database->uri_ = file_name(place.path);
   }
@@ -109,8 +110,8 @@ std::string Database::with_query(std::string uri) const {
 OpenOptions Database::open_options() const { return {.store = store_options_, .session = session_}; }
 
 Result<std::vector<std::string>> Database::table_names(const TableNameQuery& query) {
-  // Who failed to make a table, or wrote to it while it was dropped, may have left files behind, but no version. Over a
-  // network it would cost too much to look.
+  // A failed create, or a write beside a drop, may leave a folder without any version, which is no table. Over a
+  // network this check would cost too much.
   auto is_ghost = [&](const StorePath& folder) {
     bool found = location_.store->traits().remote;
     auto looked = found ? Result<>() : location_.store->list(folder.child("_versions"), [&](const ObjectInfo& file) {
@@ -143,7 +144,7 @@ Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
 Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, Rows rows,
                                                       const CreateTableOptions& options) {
   std::string uri = TRY(table_uri(name));
-  // A write that has to run again needs them once more.
+  // Kept in memory, since a retry needs them again.
   auto batches = TRY(reported(collect(rows.stream())));
   WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
                    : options.mode == CreateMode::Append  ? WriteMode::Append
@@ -161,8 +162,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
   };
   auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
     auto made = write();
-    // Somebody else may make the table at the same moment, which is no failure for who doesn't need a new one; or drop
-    // it.
+    // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
     if (!made &&
         ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
       return std::unexpected(made.error().as(kRetryableCommitConflict));
@@ -178,7 +178,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
 }
 
 Result<> Database::drop_table(const std::string& name) {
-  // The name is not checked, so that whatever is there can go; as one part of a path it can't lead anywhere else.
+  // Doesn't validate the name, so that every folder can be dropped. child() escapes it, so it can't leave the database.
   StorePath folder = location_.path.child(name + std::string(kSuffix));
   auto removed = Versions(location_.store, folder).drop();
   if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);

@@ -1,4 +1,4 @@
-// A place with tables: each is a folder "<name>.tamber" in it.
+// A database: a local folder or a bucket with tables, each in a subfolder "<name>.tamber".
 #pragma once
 
 #include "tamberdb/table.h"
@@ -6,50 +6,53 @@
 namespace tamber::db {
 
 struct ConnectOptions {
-  // How long tables may go without looking for others' versions; see Table.
+  // How often tables check for versions of other writers: at every call (0), or after this time. Without it they never
+  // do; see Table.
   std::optional<std::chrono::nanoseconds> read_consistency_interval = {};
-  // Its storage options may also have "new_table_data_storage_version" and "new_table_enable_v2_manifest_paths". Local
-  // paths need no others.
+  // Credentials and settings of cloud stores. The storage options may also have "new_table_data_storage_version" and
+  // "new_table_enable_v2_manifest_paths", for tables that are created here.
   StoreOptions store = {};
+  // To share embedding functions with other connections. Default: a new registry.
+  std::shared_ptr<EmbeddingFunctionRegistry> embedding_functions = {};
 };
 
-// When a table of this name exists already.
+// What to do if a table of this name exists.
 enum class CreateMode : uint8_t {
   FailIfExists,
-  OpenIfExists,  // as it is: the rows are left. Its schema must be the same.
-  Overwrite,     // by a new version
-  Append,
+  OpenIfExists,  // opens it and ignores the new rows; its schema must be the same
+  Overwrite,     // replaces its rows and schema, as a new version
+  Append,        // adds the rows
 };
 
 struct CreateTableOptions {
   CreateMode mode = CreateMode::FailIfExists;
-  // Further columns, computed here and whenever rows are added.
+  // Additional columns, computed from others now and whenever rows are added.
   std::vector<Embedding> embeddings = {};
 };
 
 struct TableNameQuery {
-  std::optional<std::string> after = {};  // only names that sort behind this one
+  std::optional<std::string> after = {};  // for pages: only names that sort after this one
   std::optional<uint32_t> max_count = {};
 };
 
-// A connection to a database. Keeps nothing of its tables: every call looks at what is there. Any thread may use it.
+// A connection to a database. It keeps no list of tables: each call reads the folder. Thread-safe.
 class Database {
  public:
-  // A local folder, which is made when it is missing, or a URL. Reads and writes no table.
+  // A local folder, created if it is missing, or a URL. Opens no table.
   static Result<std::shared_ptr<Database>> connect(const std::string& uri, ConnectOptions options = {});
 
-  Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // in the order of their bytes
+  Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // sorted by bytes
   Result<std::shared_ptr<Table>> open_table(const std::string& name);
-  // A schema makes a table without rows.
+  // Pass a schema instead of rows to create an empty table.
   Result<std::shared_ptr<Table>> create_table(const std::string& name, Rows rows,
                                               const CreateTableOptions& options = {});
   Result<> drop_table(const std::string& name);
   Result<> drop_all_tables();
 
-  // Of all tables that are opened here.
+  // Shared by all tables that this connection opens.
   EmbeddingFunctionRegistry& embedding_functions() { return *functions_; }
 
-  // Where calls wait for each other, when there are many.
+  // Queue that limits how many API calls run at once.
   WorkQueue& calls() { return location_.store->calls(); }
 
  private:
@@ -60,7 +63,7 @@ class Database {
   OpenOptions open_options() const;
 
   std::string uri_;                   // without its query
-  std::optional<std::string> query_;  // what every table's URI ends with
+  std::optional<std::string> query_;  // appended to every table's URI
   std::shared_ptr<EmbeddingFunctionRegistry> functions_ = std::make_shared<EmbeddingFunctionRegistry>();
   SessionPtr session_ = std::make_shared<Session>();
   StoreOptions store_options_;

@@ -334,6 +334,12 @@ TEST_F(Embeddings, AreComputedWheneverRowsAreAdded) {
   EXPECT_EQ(found(*database_->open_table("t").value()), "new 3 2, ");
   EXPECT_EQ(database_->open_table("t").value()->schema().value()->metadata.at("tamberdb::column_definitions"),
             kDefinitions);
+
+  auto functions = std::make_shared<EmbeddingFunctionRegistry>();
+  functions->add("f", std::make_shared<Lengths>(3));
+  auto other = Database::connect(folder_, {.embedding_functions = functions}).value()->open_table("t").value();
+  ASSERT_TRUE(other->add(rows({"newer"})));
+  EXPECT_EQ(found(*other), "new 3 2, newer 5 3, ");
 }
 
 TEST_F(Embeddings, TurnTextsIntoQueries) {

@@ -51,7 +51,7 @@ std::set<std::string> EmbeddingFunctionRegistry::function_names() const {
 
 void EmbeddingFunctionRegistry::add(std::string name, EmbeddingFunctionPtr function) {
   std::lock_guard lock(mutex_);
-  // The earlier one may do as it likes when it is destroyed, so that happens after the lock is gone.
+  // Destroys the replaced function after the lock is released: its destructor may call anything.
   std::swap(functions_[std::move(name)], function);
 }
 

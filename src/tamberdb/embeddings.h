@@ -1,4 +1,4 @@
-// Embedding functions: they make a column, mostly of vectors, out of another one.
+// Embedding functions, which compute a column from another one: usually vectors from texts.
 #pragma once
 
 #include <mutex>
@@ -10,23 +10,23 @@
 
 namespace tamber::db {
 
-// Comes from the program. Any thread may call it, several at the same time.
+// Implemented by the program. Must be thread-safe.
 class EmbeddingFunction {
  public:
   virtual ~EmbeddingFunction() = default;
   virtual Result<TypePtr> output_data_type() const = 0;
-  // One for each row of the source column, in their order.
+  // Returns one value per row of the source column.
   virtual Result<ArrayPtr> compute_embeddings(const ArrayPtr& source) const = 0;
 };
 using EmbeddingFunctionPtr = std::shared_ptr<const EmbeddingFunction>;
 
-// The functions of a connection. Tables name those they need. Any thread may call anything.
+// The embedding functions of a connection, by the names that tables store. Thread-safe.
 class EmbeddingFunctionRegistry {
  public:
   std::set<std::string> function_names() const;
-  // Takes the place of an earlier function of this name.
+  // Replaces an earlier function of this name.
   void add(std::string name, EmbeddingFunctionPtr function);
-  // Fails with kEmbeddingFunctionNotFound, as reading or writing a table that needs the function does.
+  // Fails with kEmbeddingFunctionNotFound if it is missing; so do writes and searches that need it.
   Result<EmbeddingFunctionPtr> get(const std::string& name) const;
 
  private:
@@ -34,14 +34,14 @@ class EmbeddingFunctionRegistry {
   std::map<std::string, EmbeddingFunctionPtr> functions_;
 };
 
-// The embeddings that a table has. Who drops a column leaves its definition behind.
+// The embeddings of a table. Skips definitions whose column was dropped.
 Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
-// The rows with a column for each of these at the end. Their schema says which columns those are.
+// Appends a computed column for each embedding. The new schema contains their definitions.
 Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
                                        const EmbeddingFunctionRegistry& functions);
 
-// The vector that a function makes of one text. `source` is the type of the column that it gets otherwise.
+// Computes the query vector of a text. `source`: the type of the column that the function usually gets.
 Result<std::vector<float>> embed_text(const std::string& text, const TypePtr& source,
                                       const EmbeddingFunction& function);
 

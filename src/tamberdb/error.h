@@ -1,5 +1,4 @@
-// The kinds of failure that users of the database meet. `error.is(kConflict)` tells them apart, `error.display()` is
-// the text for people.
+// Error kinds of the public API. `error.is(kConflict)` tells them apart; `error.display()` is the message.
 #pragma once
 
 #include "tamber-core/error.h"
@@ -23,28 +22,28 @@ inline constexpr ErrorKind kArrow{"Arrow", "Arrow error: {message}", ErrorDomain
 inline constexpr ErrorKind kNotSupported{"NotSupported", "TamberDBError: not supported: {message}",
                                          ErrorDomain::Database};
 
-// Failures of the table format below. They read alike.
-// A column that the table lacks, SQL that doesn't parse, a value that doesn't fit, an index that can't be built.
+// Errors of the table format. Their messages have the same prefix.
+//
+// A missing column, invalid SQL, a value that doesn't fit its column, an index that can't be built.
 inline constexpr ErrorKind kInvalidRequest{"InvalidRequest", "tamber error: {message}", ErrorDomain::Database};
-// Others changed the same rows or columns meanwhile. The same call may succeed now.
+// A concurrent writer changed the same rows or columns. Retry the call.
 inline constexpr ErrorKind kConflict{"Conflict", "tamber error: {message}", ErrorDomain::Database};
-// The connection broke off while a change was published, so the table may have it or not. Look before you repeat it,
-// after checkout_latest(): an `add` that is just called again may add its rows twice. After any other error the table
-// is without the change.
+// The connection was lost during a commit, so the table may or may not have the change. Call checkout_latest() and look
+// before you retry: a repeated `add` may add its rows twice. After all other errors the table doesn't have the change.
 inline constexpr ErrorKind kUnknownOutcome{"UnknownOutcome", "tamber error: {message}", ErrorDomain::Database};
-// An index, a version or a tag, or a table that was dropped while it was open.
+// A missing index, version or tag, or a table that was dropped while it was open.
 inline constexpr ErrorKind kNotFound{"NotFound", "tamber error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kCorruptFile{"CorruptFile", "tamber error: {message}", ErrorDomain::Database};
 // A search took longer than its `timeout`.
 inline constexpr ErrorKind kQueryTimeout{"QueryTimeout", "tamber error: {message}", ErrorDomain::Database};
-// All others: the disk, the network, memory.
+// All other errors: disk, network, memory.
 inline constexpr ErrorKind kTamber{"Tamber", "tamber error: {message}", ErrorDomain::Database};
 
-// An error of any floor as this one reports it; its own stay as they are.
+// Converts an error of a lower layer to one of these kinds.
 Error database_error(const Error& error);
-// The same of a search that runs. Whatever ends it reads like a failure to read.
+// The same for errors while a search runs: all of them are reported as read errors.
 Error reading_error(const Error& error);
-// What the steps of a search fail with when its time is up.
+// Raised inside a search when its time limit has passed.
 inline constexpr ErrorKind kTimeIsUp{"Execution", "Execution error: {message}", ErrorDomain::Engine};
 
 template <class T>

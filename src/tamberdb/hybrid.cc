@@ -26,7 +26,7 @@ Result<size_t> find(const RecordBatch& batch, std::string_view name, std::string
               fmt::format("expected column {} not found in {}. found columns {}", name, where, names_of(batch)));
 }
 
-// Scores of any scale as numbers from 0 to 1.
+// Scales scores to 0 … 1.
 Result<> rescale(RecordBatch& batch, std::string_view name, bool by_rank) {
   size_t at = TRY(find(batch, name, "rank"));
   if (batch.num_rows == 0) return {};
@@ -38,7 +38,7 @@ Result<> rescale(RecordBatch& batch, std::string_view name, bool by_rank) {
     if (column.is_valid(i)) sorted.push_back(values[i]);
   std::ranges::sort(sorted, [](float left, float right) { return std::strong_order(left, right) < 0; });
   if (by_rank) {
-    // Equal ones share the highest rank of theirs; nulls come before all.
+    // Equal scores share their highest rank. Nulls come first.
     auto nulls = static_cast<float>(values.size() - sorted.size());
     auto rank = [&](float value) {
       auto after = std::ranges::upper_bound(sorted, value,
@@ -66,7 +66,7 @@ Result<RecordBatch> RRFReranker::rerank_hybrid(std::string_view, const RecordBat
   for (auto ids : {vector_ids, text_ids})
     for (size_t place = 0; place < ids.size(); ++place) relevance[ids[place]] += 1 / (static_cast<float>(place) + k_);
 
-  // A row that both found is taken from the vectors' side.
+  // Rows that both searches found are taken from the vector search.
   RecordBatch both[] = {vectors, texts};
   auto merged = TRY(concat(texts.schema, both));
   auto ids = merged.column<uint64_t>(*texts.schema->index_of(kRowId));

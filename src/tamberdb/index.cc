@@ -39,13 +39,13 @@ bool has_btree(TypeId id) {
          is_floating(id) || (is_temporal(id) && id != TypeId::Duration);
 }
 
-// An index is made for one column, and its parameters often follow from the table's size.
+// Builds the table format's request for each index type.
 struct Builder {
   const Dataset& dataset;
   const CreateIndexRequest& request;
   TypePtr type;  // of the column
 
-  // Of the values: texts from JavaScript mostly come with a dictionary.
+  // For dictionary columns, the type of the values: texts from JavaScript usually come with a dictionary.
   static TypeId values(const DataType& type) { return type.id == TypeId::Dictionary ? type.value->id : type.id; }
   static bool is_list(TypeId id) { return id == TypeId::List || id == TypeId::LargeList; }
 
@@ -66,7 +66,7 @@ struct Builder {
     auto root = std::min(std::sqrt(static_cast<double>(TRY(dataset.count_rows()))), 4294967295.0);
     return std::max(static_cast<uint32_t>(root), 1u);
   }
-  // Graphs want large partitions: more than one only from 1.28 billion numbers on.
+  // HNSW works best with large partitions: one per 1.28 billion numbers.
   Result<uint32_t> partitions_of_graphs(size_t dimension) {
     if (type->id != TypeId::FixedSizeList)
       return fail(kSchema, fmt::format("Column '{}' is not a FixedSizeList", request.column));

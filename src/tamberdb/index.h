@@ -1,4 +1,4 @@
-// Indexes as users choose and see them.
+// Index types of the public API, their parameters and statistics.
 #pragma once
 
 #include "tamber-index/text/params.h"
@@ -7,16 +7,17 @@
 
 namespace tamber::db {
 
-// What kind of index to build. Each kind is a record of its parameters.
-struct AutoIndex {};          // IvfPqIndex on a column of vectors, BTreeIndex on all others
+// The index types, each with its parameters.
+struct AutoIndex {};          // IvfPqIndex for vectors, BTreeIndex for all others
 struct BTreeIndex {};         // =, <, IN, IS NULL on numbers, texts, dates and booleans
-struct BitmapIndex {};        // the same, for few distinct values
+struct BitmapIndex {};        // the same, for columns with few distinct values
 struct LabelListIndex {};     // array_has_any() and array_has_all() on lists
 struct NGramIndex {};         // contains() on texts
 using FtsIndex = TextParams;  // full-text search, ranked by BM25
 
-// Vector indexes (approximate nearest neighbours): an inverted file (IVF) over codes, with or without a graph (HNSW).
-// Partitions that are not given follow from the number of rows, sub-vectors from the dimension.
+// Vector indexes (approximate nearest neighbours): an inverted file (IVF) of flat or quantized vectors, with or without
+// graphs (HNSW). By default, the number of partitions depends on the number of rows, and that of sub-vectors on the
+// dimension.
 struct IvfFlatIndex {
   DistanceType distance_type = DistanceType::L2;
   std::optional<uint32_t> num_partitions = {};
@@ -32,8 +33,8 @@ struct IvfHnswSqIndex {  // scalar quantization
   std::optional<uint32_t> num_partitions = {};
   uint32_t sample_rate = 256;  // vectors that each centroid is trained on
   uint32_t max_iterations = 50;
-  uint32_t m = 20;                 // neighbours of a node
-  uint32_t ef_construction = 150;  // candidates while the graph is built
+  uint32_t m = 20;                 // links per vector
+  uint32_t ef_construction = 150;  // number of candidates when a vector is linked
 };
 struct IvfHnswPqIndex {
   DistanceType distance_type = DistanceType::L2;
@@ -50,11 +51,11 @@ using IndexDefinition = std::variant<AutoIndex, BTreeIndex, BitmapIndex, LabelLi
 struct CreateIndexRequest {
   std::string column;  // a dotted path
   IndexDefinition index = {};
-  std::optional<std::string> name = {};  // "<column>_idx" when not given
-  bool replace = true;                   // an index of this name on this column
+  std::optional<std::string> name = {};  // default: "<column>_idx"
+  bool replace = true;                   // replace an index of the same name on this column; false: fail
 };
 
-// Other programs make some that can't be made here.
+// All types that an index may have. Some can be read here, but not built.
 enum class IndexType : uint8_t {
   IvfFlat,
   IvfPq,
@@ -69,9 +70,9 @@ enum class IndexType : uint8_t {
   NGram
 };
 std::string_view to_text(IndexType type);                   // "IVF_PQ", "BTREE", "FTS"
-Result<IndexType> parse_index_type(std::string_view text);  // in upper or lower case
+Result<IndexType> parse_index_type(std::string_view text);  // ignores case
 
-// An index, or a part of one that has grown since: parts have one name, and a uuid each.
+// An index, or one part of it (delta index): vector indexes that grow have several parts with the same name.
 struct IndexSummary {
   std::string name;
   IndexType type;
@@ -81,20 +82,19 @@ struct IndexSummary {
 
 struct IndexStatistics {
   uint64_t num_indexed_rows = 0;
-  uint64_t num_unindexed_rows = 0;  // added since: searches compare them one by one
+  uint64_t num_unindexed_rows = 0;  // added later: searches compare them one by one
   IndexType index_type;
   std::optional<DistanceType> distance_type = {};
   uint32_t num_indices = 1;         // parts
-  std::optional<double> loss = {};  // of clustering
+  std::optional<double> loss = {};  // of k-means
 };
 
-// Indexes that can't be opened, or are of no kind that is known here, are left out with a warning.
+// Skips indexes that can't be opened or have an unknown type, with a warning.
 Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset);
-// Nothing when there is no index of that name.
+// Returns nullopt if there is no such index.
 Result<std::optional<IndexStatistics>> index_statistics(const Dataset& dataset, const std::string& name);
 
-// What the table format is asked for: checks the column's type, and derives from the table what the request leaves
-// open.
+// Converts the request for the table format: checks the column's type, and fills in default parameters.
 Result<IndexRequest> index_request(const Dataset& dataset, const CreateIndexRequest& request);
 
 }  // namespace tamber::db

@@ -30,16 +30,16 @@ Result<std::string> find_vector_column(const Schema& schema, size_t dimension) {
   return names[0];
 }
 
-// `vector` has the items of one query vector, or of all of them for a column of lists of vectors.
+// `items`: one query vector, or several end to end for a column of lists of vectors.
 Result<NearestQuery> nearest_query(const VectorType& type, const SearchRequest& request, std::vector<float> items) {
   ArrayPtr vector = make_fixed(float32(), std::move(items));
-  // Vectors of bits come as bytes.
+  // Columns of binary vectors need a query vector of bytes.
   if (type.item->id == TypeId::UInt8) {
     auto bytes = cast(vector, type.item);
     if (!bytes) return std::unexpected(bytes.error().as(kArrow));
     vector = *std::move(bytes);
   }
-  // Who asks for no rows gets none, but only if the rest of the query is right.
+  // A limit of 0 returns no rows, but the query is still validated.
   uint64_t count = std::max<uint64_t>(request.limit.value_or(10), 1);
   return NearestQuery{.column = *request.vector_column,
                       .vector = std::move(vector),
@@ -54,8 +54,7 @@ Result<NearestQuery> nearest_query(const VectorType& type, const SearchRequest& 
                       .only_indexed = request.fast_search};
 }
 
-// Several searches side by side, each one piece of work. Their rows come in the order of the searches, and the column
-// query_index says whose they are.
+// Runs several searches in parallel. Returns their rows in the order of the searches, with a column query_index.
 class SearchEach final : public PlanNode {
  public:
   explicit SearchEach(std::vector<PlanNodePtr> searches) : searches_(std::move(searches)) {
@@ -99,12 +98,12 @@ class SearchEach final : public PlanNode {
   ArrowSchemaPtr schema_;
 };
 
-// The time that a search may take, from its first work on.
+// The time limit of a search, which starts with the first call of run().
 class TimeLimit {
  public:
   explicit TimeLimit(std::optional<std::chrono::nanoseconds> limit) : limit_(limit) {}
 
-  // Work that waits, or computes, ends when the time is up.
+  // Cancels the work when the time has passed.
   template <class Work>
   std::invoke_result_t<Work> run(Work&& work) {
     if (!limit_) return work();
@@ -127,7 +126,7 @@ class TimeLimit {
   std::optional<Stop> stop_;
 };
 
-// Begins a plan at the first pull: its steps learn then how much time there is.
+// Executes a plan under a time limit, from the first call of next() on.
 class LimitedStream final : public BatchStream {
  public:
   LimitedStream(PlanNodePtr plan, std::chrono::nanoseconds timeout) : plan_(std::move(plan)), limit_(timeout) {}
@@ -153,7 +152,7 @@ class LimitedStream final : public BatchStream {
 
 bool is_hybrid(const SearchRequest& request) { return !request.query_vectors.empty() && request.text_query; }
 
-// The two searches of a hybrid one, by vector and by text.
+// Splits a hybrid search into its vector search and its text search.
 Result<std::pair<SearchRequest, SearchRequest>> split(const SearchRequest& request) {
   if (request.query_vectors.size() > 1) return fail(kInvalidInput, "a hybrid search has one query vector");
   SearchRequest vectors = request, texts = request;
@@ -161,7 +160,7 @@ Result<std::pair<SearchRequest, SearchRequest>> split(const SearchRequest& reque
   texts.query_vectors.clear();
   for (SearchRequest* one : {&vectors, &texts}) {
     one->with_row_id = true;
-    one->offset = 0;  // what is skipped must be ranked too
+    one->offset = 0;  // applied after ranking
     uint64_t limit = request.limit.value_or(10);
     one->limit = limit > UINT64_MAX - request.offset ? UINT64_MAX : limit + request.offset;
   }
@@ -220,6 +219,7 @@ Result<PlanNodePtr> plan_search(const Dataset& dataset, const SearchRequest& giv
   scanner.computed_columns = request.computed_columns;
   if (request.filter) scanner.filter = *request.filter;
   scanner.text = request.text_query;
+  scanner.text_limit = request.text_limit;
   scanner.wand_factor = request.wand_factor;
   scanner.filter_first = request.prefilter;
   scanner.offset = request.offset;

@@ -128,6 +128,17 @@ TEST_F(Searches, EndWhenTheirTimeIsUp) {
   EXPECT_FALSE(stream->next().value());
 }
 
+TEST_F(Searches, OfTextsHaveALimitOfTheirOwn) {
+  ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
+  SearchRequest request{.columns = {{"id"}}, .filter = "id > 1", .prefilter = false};
+  request.text_query = FtsQuery{MatchQuery{.terms = "red shoe"}};
+  EXPECT_EQ(table_->find(request)->num_rows(), 2u);
+  request.text_limit = 1;
+  EXPECT_EQ(table_->find(request)->num_rows(), 0u);  // the best one is row 1, which the filter drops afterwards
+  request.prefilter = true;
+  EXPECT_EQ(table_->find(request)->num_rows(), 1u);
+}
+
 TEST_F(Searches, SayWhatTheyDo) {
   ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
   SearchRequest request{.filter = "id > 1", .query_vectors = {{0, 0}}};

@@ -1,4 +1,4 @@
-// Single rows of a table, by id, by position or at random.
+// Point reads: rows by id, by position or at random.
 #include "tamber/read/take.h"
 
 #include <unordered_set>
@@ -54,7 +54,7 @@ Result<RecordBatch> Table::take_offsets(const std::vector<uint64_t>& offsets, co
 Result<RecordBatch> Table::sample(uint64_t count, const TakeOptions& options) {
   Dataset dataset = TRY(current());
   uint64_t rows = TRY(reported(dataset.count_rows()));
-  // Floyd's algorithm: draws so many different ones, each as likely as any other.
+  // Floyd's algorithm: a uniform sample without duplicates.
   std::unordered_set<uint64_t> drawn;
   for (uint64_t last = rows - std::min(count, rows); last < rows; ++last)
     if (!drawn.insert(random_below(last + 1)).second) drawn.insert(last);

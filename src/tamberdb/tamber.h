@@ -12,19 +12,19 @@
 //     return {};
 //   }
 //
-// Whatever can fail returns a Result, a std::expected. TRY gives its value, or returns its Error from the function that
-// it stands in. Nothing throws. Databases and tables may be used by any number of threads.
+// Functions that can fail return a Result (std::expected) and never throw. TRY unwraps its value, or returns the Error
+// from the calling function. Databases and tables are thread-safe.
 //
-// Public are the headers below and the names at the end. All others may change.
+// The public API is the headers below and the names at the end. Everything else may change.
 #pragma once
 
 #include "platform/arrow/text.h"
 #include "tamberdb/database.h"    // databases: creating, opening, listing and dropping tables
-#include "tamberdb/embeddings.h"  // functions that make vectors of other columns
-#include "tamberdb/error.h"       // kinds of failure
-#include "tamberdb/hybrid.h"      // ranking what a vector search and a text search found
-#include "tamberdb/index.h"       // kinds of indexes, and their parameters
-#include "tamberdb/search.h"      // what a search can be told
+#include "tamberdb/embeddings.h"  // functions that compute vectors from other columns
+#include "tamberdb/error.h"       // error kinds
+#include "tamberdb/hybrid.h"      // hybrid search: rerankers
+#include "tamberdb/index.h"       // index types and their parameters
+#include "tamberdb/search.h"      // search requests
 #include "tamberdb/table.h"       // tables: searching, changing, indexes, versions
 
 namespace tamber::db {
@@ -34,7 +34,7 @@ using platform::ErrorKind;
 using platform::fail;
 using platform::Result;
 
-// Types, columns and batches are those of Apache Arrow.
+// Types, columns and batches, as in Apache Arrow.
 using platform::Array;
 using platform::ArrayPtr;
 using platform::ArrowField;
@@ -85,7 +85,9 @@ using platform::parse_array;
 using platform::parse_batch;
 using platform::to_json;
 
-// What requests are made of.
+// Parts of requests.
+using platform::AwsCredentials;
+using platform::StoreClient;
 using tamber::BooleanQuery;
 using tamber::BoostQuery;
 using tamber::CleanupOptions;
@@ -93,6 +95,7 @@ using tamber::ColumnChange;
 using tamber::ColumnFunction;
 using tamber::CompactionOptions;
 using tamber::DistanceType;
+using tamber::ExternalManifestStore;
 using tamber::FtsQuery;
 using tamber::Language;
 using tamber::MatchQuery;
