@@ -15,7 +15,7 @@ export type ArrowFile = Buffer;
 /** `l2` gives squared distances, `cosine` 1 − cosine, `dot` 1 − product, `hamming` counts different bits. */
 export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
 
-export interface Query {
+interface QueryOptions {
   /**
    * A condition in SQL. Texts stand in single quotes (`'O''Brien'`), names with capital letters or blanks in backquotes.
    * Never put text from users into it as it is: double each `'`.
@@ -27,8 +27,6 @@ export interface Query {
   _select?: string[];
   /** The most rows to return: 10 for a search by vector, otherwise all. */
   _limit?: number;
-  /** Finds the rows nearest to it, with a column `_distance`. Searches the vector column of this length. */
-  _queryVector?: number[];
   /** Needed with `_queryVector`: how many partitions of a vector index to search. More find more, and take longer. */
   _nprobes?: number;
   /** That of the column's index if left out, or `l2`. With another metric than the index has, the search is exact. */
@@ -36,6 +34,17 @@ export interface Query {
   /** `true` leaves out rows that came after the index was made. */
   _fastSearch?: boolean;
 }
+/** A search by a condition, or by nothing. */
+export interface FilterQuery extends QueryOptions {
+  _queryVector?: undefined;
+}
+/** A search by a vector. */
+export interface VectorQuery extends QueryOptions {
+  /** Finds the rows nearest to it, with a column `_distance`. Searches the vector column of this length. */
+  _queryVector: number[];
+  _nprobes: number;
+}
+export type Query = FilterQuery | VectorQuery;
 
 export interface VectorIndexOptions {
   /** `vector` if left out. */
@@ -123,11 +132,11 @@ export const tableMergeInsert: {
 export const tableSchema: { call(table: Table, copy: boolean): Promise<Buffer> };
 /** Adds columns with the values of SQL expressions over the others. */
 export const tableAddColumns: { call(table: Table, columns: { name: string; valueSql: string }[]): Promise<void> };
-/** Renames columns, or changes whether they may be null. */
+/** Renames columns, or lets them be null. A column that may be null stays so. */
 export const tableAlterColumns: {
   call(
     table: Table,
-    changes: ({ path: string; rename: string; nullable?: boolean } | { path: string; rename?: string; nullable: boolean })[],
+    changes: ({ path: string; rename: string; nullable?: true } | { path: string; rename?: string; nullable: true })[],
   ): Promise<void>;
 };
 export const tableDropColumns: { call(table: Table, names: string[]): Promise<void> };

@@ -61,11 +61,16 @@ async function save(table, snippets) {
 
 // What users type becomes a text in SQL, and can't end it.
 const quote = (text) => `'${String(text).replaceAll("'", "''")}'`;
+function timestamp(date) {
+  const text = new Date(date).toISOString();
+  if (!/^\d{4}-/.test(text)) throw new RangeError('a year has four digits');
+  return `timestamp ${quote(text)}`;
+}
 
 async function search(table, { text = '', tag = '', since = '' }) {
   const conditions = [];
   if (tag) conditions.push(`array_has(tags, ${quote(tag)})`);
-  if (since) conditions.push(`created >= timestamp ${quote(new Date(since).toISOString())}`);
+  if (since) conditions.push(`created >= ${timestamp(since)}`);
   const query = { _prefilter: true, _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
   if (conditions.length) query._filter = conditions.join(' AND ');
   if (text) Object.assign(query, { _queryVector: embed(text), _nprobes: 20, _metricType: 'cosine' });

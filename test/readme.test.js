@@ -94,6 +94,8 @@ test('the types fit every program, and find mistakes', (t) => {
   for (const [code, message] of [
     ["tamber.tableSearch.call(table, { _prefilter: true, _fitler: 'id = 1' }, false)", /'_fitler' does not exist.*'_filter'/],
     ["tamber.tableSearch.call(table, { _prefilter: true })", /Expected 3 arguments/],
+    ["tamber.tableSearch.call(table, { _prefilter: true, _queryVector: [1] }, false)", /_nprobes/],
+    ["tamber.tableAlterColumns.call(table, [{ path: 'id', nullable: false }])", /'false' is not assignable/],
     ["tamber.tableCountRows.call(database)", /not assignable/],
     ["tamber.tableCompactFiles.call(table, { targetRows: 5 })", /'targetRows' does not exist/],
   ]) {

@@ -56,7 +56,7 @@ test('a search server finds what a browser and another process write', async (t)
   await request("/snippets?id=a", { method: 'DELETE' });
   assert.deepEqual((await ids({})).sort(), ['b', 'c']);
   for (const body of ['[{', '[{"id": 1}]', '{}']) assert.equal((await post(body))[0], 400, body);
-  assert.equal((await request('/search?since=never'))[0], 400);
+  for (const since of ['never', '%2B012024-01-01']) assert.equal((await request(`/search?since=${since}`))[0], 400, since);
   assert.equal((await request('/nothing'))[0], 404);
 
   const { stdout } = await promisify(execFile)(process.execPath, [program, 'tidy'], { env });
