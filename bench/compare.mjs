@@ -4,6 +4,7 @@
 //   --rounds=5      so many pairs
 //   --filter=REGEX  only these benchmarks of the C++ programs
 //   --time=0.2      at least so many seconds for each of them
+//   --scale=0.2     this share of the rows in the JavaScript benchmarks
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -15,6 +16,7 @@ const { values: options, positionals } = parseArgs({
     rounds: { type: 'string', default: '5' },
     filter: { type: 'string', default: '.' },
     time: { type: 'string', default: '0.2' },
+    scale: { type: 'string', default: '0.2' },
   },
 });
 const [old, fresh, ...selected] = positionals;
@@ -24,7 +26,8 @@ const milliseconds = { ns: 1e-6, us: 1e-3, 'µs': 1e-3, ms: 1, s: 1000 };
 function run(checkout, program) {
   const script = program.endsWith('.mjs');
   const args = script ? [program] : [`--benchmark_filter=${options.filter}`, '--benchmark_format=json', `--benchmark_min_time=${options.time}`];
-  const { status, stdout, stderr } = spawnSync(script ? process.execPath : `./${program}`, args, { cwd: checkout, maxBuffer: 1 << 30 });
+  const { status, stdout, stderr } = spawnSync(script ? process.execPath : `./${program}`, args,
+    { cwd: checkout, env: { ...process.env, BENCH_SCALE: options.scale }, maxBuffer: 1 << 30 });
   if (status !== 0) throw new Error(`${checkout}/${program} failed: ${stderr}`);
   if (!script)
     return new Map(JSON.parse(stdout).benchmarks.filter(({ error_occurred }) => !error_occurred).map((one) =>

@@ -8,7 +8,8 @@ export { arrow };
 export const tamber = createRequire(import.meta.url)('..');
 // With BENCH_BRIEF=1 a benchmark only shows that it works: a thousandth of the rows, one round.
 export const brief = process.env.BENCH_BRIEF === '1';
-export const scaled = (count) => (brief ? Math.ceil(count / 1000) : count);
+const scale = brief ? 0.001 : Number(process.env.BENCH_SCALE ?? 1);
+export const scaled = (count) => Math.ceil(count * scale);
 
 export const ipc = (table) => {
   const { buffer, byteOffset, byteLength } = arrow.tableToIPC(table, 'file');

@@ -2,9 +2,10 @@
 
 #include <fmt/format.h>
 
-#include <cmath>
+#include <atomic>
 
 #include "platform/arrow/float16.h"
+#include "platform/runtime/parallel.h"
 
 namespace tamber {
 namespace {
@@ -62,14 +63,22 @@ size_t count_vectors_with_null_or_nan(const Array& column) {
   if (!vector_dimension(*column.type)) return 0;
   const Array& vectors = column.type->id == TypeId::List ? *column.children[0] : column;
   const Array& items = *vectors.children[0];
-  if (!has_holes(items)) return 0;
-  size_t dimension = vectors.type->size, count = 0;
-  for (size_t row = 0; row < vectors.length; ++row) {
-    if (vectors.is_null(row)) continue;
-    bool hole = any_nan(items, row * dimension, dimension);
-    for (size_t i = 0; !hole && i < dimension; ++i) hole = items.is_null(row * dimension + i);
-    count += hole;
-  }
+  const size_t dimension = vectors.type->size;
+  const bool has_nulls = items.null_count() > 0;
+  std::atomic<size_t> count = 0;
+  // On all cores, since every add reads all its vectors here. Fails only if the caller is cancelled.
+  constexpr size_t kItems = 1 << 18;
+  (void)parallel_for(vectors.length, kItems / std::max<size_t>(dimension, 1),
+                     [&](size_t begin, size_t end) -> Result<> {
+                       if (!has_nulls && !any_nan(items, begin * dimension, (end - begin) * dimension)) return {};
+                       for (size_t row = begin; row < end; ++row) {
+                         if (vectors.is_null(row)) continue;
+                         bool hole = any_nan(items, row * dimension, dimension);
+                         for (size_t i = 0; !hole && i < dimension; ++i) hole = items.is_null(row * dimension + i);
+                         count += hole;
+                       }
+                       return {};
+                     });
   return count;
 }
 

@@ -28,14 +28,30 @@ constexpr bool kRecycle = false;  // reuse would hide uses after release from th
 constexpr bool kRecycle = true;
 #endif
 
-// Large blocks begin with a huge page, see get_block(). For others glibc (before 2.38) would cut a larger piece of
-// memory and leave a rest on both sides, so that half of a heap of many blocks is such rests. So they are aligned here;
-// the byte before a block says how far behind its memory's begin it is.
+// Blocks of this size are mapped one by one. In the heaps that malloc() has for each thread, they would leave memory
+// free that no other thread can use.
+constexpr size_t kMapped = 256 << 10;
+
+// Large blocks are aligned to huge pages, see get_block().
 bool is_huge(size_t size) { return size >= 4 * kHugePage; }
 
+void* map(size_t size) {
+  const size_t more = is_huge(size) ? kHugePage : 0;
+  void* memory = mmap(nullptr, size + more, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) return nullptr;
+  if (!more) return memory;
+  auto* begin = static_cast<uint8_t*>(memory);
+  const size_t before = -reinterpret_cast<uintptr_t>(begin) % kHugePage;
+  if (before > 0) munmap(begin, before);
+  munmap(begin + before + size, more - before);
+  return begin + before;
+}
+
+// Smaller ones are aligned here, because aligned_alloc() fragments the heap with glibc before 2.38. The byte before a
+// block is its distance from the start of the allocation.
 void* allocate(size_t size) {
-  if (is_huge(size)) return std::aligned_alloc(kHugePage, size);  // a multiple, see block_size()
   if (!kRecycle) return std::aligned_alloc(kBlockAlignment, size);
+  if (size >= kMapped) return map(size);
   auto* memory = static_cast<uint8_t*>(std::malloc(size + kBlockAlignment));
   if (!memory) return nullptr;
   uint8_t behind = kBlockAlignment - reinterpret_cast<uintptr_t>(memory) % kBlockAlignment;
@@ -46,7 +62,12 @@ void* allocate(size_t size) {
 void free_block(void* block, size_t size) {
   if (!block) return;
   auto* begin = static_cast<uint8_t*>(block);
-  std::free(kRecycle && !is_huge(size) ? begin - begin[-1] : begin);
+  if (!kRecycle)
+    std::free(begin);
+  else if (size < kMapped)
+    std::free(begin - begin[-1]);
+  else if (munmap(begin, size) != 0)  // too many mappings: at least its pages go
+    madvise(begin, size, MADV_DONTNEED);
 }
 
 // The block that a thread released last stays with it. To get it back at once, with its bytes still in this core's

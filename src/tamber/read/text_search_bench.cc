@@ -60,7 +60,7 @@ void search_texts(benchmark::State& state) {
     benchmark::DoNotOptimize(collect(**found).value());
   }
 }
-BENCHMARK(search_texts)->DenseRange(0, 4)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(search_texts)->DenseRange(0, 4)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace tamber
