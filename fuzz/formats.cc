@@ -164,10 +164,6 @@ void follow_compactions(const Files& files) {
   (void)moves.before(nullptr);
 }
 
-std::string relative(const StorePath& path, const StorePath& base) {
-  return path.text().substr(base.text().size() + 1);
-}
-
 // Writes a table, builds indexes, deletes some rows, and returns the files.
 Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {},
                bool stable_row_ids = false) {
@@ -184,11 +180,11 @@ Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::ve
   table = delete_rows(table, "id % 10 = 3").value();
   Files files;
   auto listed = table.store()->list(table.base(), [&](const ObjectInfo& object) {
-    files[relative(object.path, table.base())] = table.store()->read(object.path)->text();
+    files[std::string(object.path.relative_to(table.base()))] = table.store()->read(object.path)->text();
     return true;
   });
   // Only the newest version is read.
-  std::string manifest = relative(table.location().path, table.base()), made = "_transactions/";
+  std::string manifest(table.location().path.relative_to(table.base())), made = "_transactions/";
   std::erase_if(files,
                 [&](const auto& file) { return file.first.starts_with("_versions/") && file.first != manifest; });
   std::erase_if(files, [&](const auto& file) {

@@ -4,6 +4,7 @@
 
 #include "platform/arrow/ipc.h"
 #include "platform/base/random.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 namespace {
@@ -39,8 +40,8 @@ Result<RoaringBitmap> decode_list(const StorePath& path, const Buffer& bytes) {
 }  // namespace
 
 StorePath deletion_file_path(const StorePath& base, uint64_t fragment_id, const DeletionFile& file) {
-  return base.child("_deletions")
-      .child(fmt::format("{}-{}-{}.{}", fragment_id, file.read_version, file.id, extension(file.type)));
+  return deletions_folder(base).child(
+      fmt::format("{}-{}-{}.{}", fragment_id, file.read_version, file.id, extension(file.type)));
 }
 
 Result<std::optional<DeletionFile>> write_deletions(const ObjectStore& store, const StorePath& base,

@@ -7,6 +7,7 @@
 #include "platform/arrow/text.h"
 #include "platform/store/file.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/versions.h"
 
 namespace tamber {
@@ -180,7 +181,7 @@ TEST_P(StoredVersions, AreFoundAmongOtherFiles) {
   for (auto scheme : {NamingScheme::V1, NamingScheme::V2}) {
     for (uint64_t version : {1, 2, 9, 10, 12}) ASSERT_TRUE(*publish(version, scheme));
     for (auto name : {"99.manifest-5c0f", "x.tmp", "d9223372036854775809.manifest"})
-      ASSERT_TRUE(store_->put(base_.child("_versions").child(name), Buffer::copy_of("x")));
+      ASSERT_TRUE(store_->put(versions_folder(base_).child(name), Buffer::copy_of("x")));
     auto latest = versions_.latest();
     ASSERT_TRUE(latest) << latest.error().display();
     EXPECT_EQ(latest->version, 12u);
@@ -224,7 +225,7 @@ TEST_P(StoredVersions, HaveOnePublisherEach) {
     EXPECT_EQ(lost, kWriters - 1);
   }
   // Failed commits leave no files.
-  EXPECT_EQ(store_->read_directory(base_.child("_versions"))->size(), 20u);
+  EXPECT_EQ(store_->read_directory(versions_folder(base_))->size(), 20u);
 }
 
 TEST(DeletionFiles, KeepWhatWasDeleted) {

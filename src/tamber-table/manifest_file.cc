@@ -8,6 +8,7 @@
 #include "tamber-io/dictionaries.h"
 #include "tamber-io/messages.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 namespace {
@@ -200,13 +201,19 @@ Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& pa
   return file;
 }
 
-void add_files(const ManifestFile& version, FileNames& names) {
-  for (const Fragment& fragment : *version.manifest.fragments) {
-    for (const DataFile& file : fragment.files) names.insert("data/" + file.path);
+void add_files(const Manifest& manifest, const std::vector<IndexMetadata>& indices, FileNames& names) {
+  for (const Fragment& fragment : *manifest.fragments) {
+    for (const DataFile& file : fragment.files) names.insert(data_file_path({}, file.path).text());
     if (fragment.deletion_file) names.insert(deletion_file_path({}, fragment.id, *fragment.deletion_file).text());
   }
-  if (version.manifest.transaction_file) names.insert("_transactions/" + *version.manifest.transaction_file);
-  for (const IndexMetadata& index : version.indices) names.insert("_indices/" + to_text(index.uuid));
+  if (manifest.transaction_file) names.insert(transaction_path({}, *manifest.transaction_file).text());
+  for (const IndexMetadata& index : indices) names.insert(index_path({}, index.uuid).text());
+}
+
+std::string referenced_name(const StorePath& base, const StorePath& file) {
+  StorePath path = file, indices = indices_folder(base);
+  while (path.is_below(indices) && path.parent() != indices) path = path.parent();
+  return std::string(path.relative_to(base));
 }
 
 Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,

@@ -26,10 +26,12 @@ struct StoredFragments {
 Result<ManifestFile> read_manifest(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size = {},
                                    StoredFragments* last = nullptr);
 
-// Paths relative to the table's folder, such as "data/x.tamber"; for indexes, the path of their folder.
+// The files that versions refer to, by their path in the table's folder, such as "data/x.tamber". An index stands for
+// all files in its folder.
 using FileNames = std::unordered_set<std::string>;
-// Adds all files that a version refers to.
-void add_files(const ManifestFile& version, FileNames& names);
+void add_files(const Manifest& manifest, const std::vector<IndexMetadata>& indices, FileNames& names);
+// Under which name a file of the table at `base` would be among them.
+std::string referenced_name(const StorePath& base, const StorePath& file);
 
 // The fields that can be read without parsing fragments, however many there are.
 struct ManifestSummary {

@@ -6,6 +6,7 @@
 
 #include "platform/base/log.h"
 #include "tamber-core/protobuf.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 namespace {
@@ -14,10 +15,6 @@ using Details = table::FragmentReuseIndexDetails;
 
 constexpr std::string_view kMessage = "tamber.table.FragmentReuseIndexDetails";
 constexpr size_t kMaxInline = 204'800;
-
-StorePath folder(const StorePath& base, const IndexMetadata& record) {
-  return base.child("_indices").child(to_text(record.uuid));
-}
 
 template <class Integer>
 Result<Integer> take(std::span<const uint8_t>& bytes) {
@@ -73,7 +70,7 @@ Result<PendingCompactions> read_pending(const ObjectStore& store, const StorePat
   if (details.has_inline_content()) return std::move(*details.mutable_inline_content());
   if (!details.has_external_file()) return fail(kIndexError, "Index details content is not found");
   const table::ExternalFile& file = details.external_file();
-  StorePath path = folder(base, record).child(file.path());
+  StorePath path = index_path(base, record.uuid).child(file.path());
   Buffer bytes = TRY(store.read(path));
   if (file.offset() > bytes.size() || file.size() > bytes.size() - file.offset())
     return fail(kCorruptFile, path.text(), "it is shorter than its index says");
@@ -95,7 +92,7 @@ Result<IndexMetadata> write_pending(const ObjectStore& store, const StorePath& b
   } else {
     details.mutable_external_file()->set_path("details.binpb");
     details.mutable_external_file()->set_size(bytes.size());
-    TRY(store.put(folder(base, record).child("details.binpb"), std::move(bytes).freeze()));
+    TRY(store.put(index_path(base, record.uuid).child("details.binpb"), std::move(bytes).freeze()));
   }
   record.details = IndexDetails{fmt::format("/{}", kMessage), details.SerializeAsString()};
   return record;

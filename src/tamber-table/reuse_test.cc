@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tamber-table/paths.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/testing.h"
 
 namespace tamber {
@@ -60,7 +62,7 @@ TEST(FragmentReuse, LiesInTheRecordOrBesideIt) {
     IndexMetadata record = write_pending(*store, base, pending, {7}, 5, &before).value();
     EXPECT_EQ(record.details->type_url, "/tamber.table.FragmentReuseIndexDetails");
     EXPECT_EQ(record.index_version, 3);
-    EXPECT_EQ(store->exists(base.child("_indices").child(to_text(record.uuid)).child("details.binpb")), size > 204'790);
+    EXPECT_EQ(store->exists(index_path(base, record.uuid).child("details.binpb")), size > 204'790);
     if (size == 0) {
       EXPECT_EQ(record.details->value, std::string_view("\x0A\0", 2));
     }

@@ -3,12 +3,11 @@
 #include <fmt/format.h>
 
 #include "tamber-core/schema_messages.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/transaction.pb.h"
 
 namespace tamber {
 namespace {
-
-StorePath folder(const StorePath& base) { return base.child("_transactions"); }
 
 using Message = table::Transaction;
 template <class T>
@@ -272,12 +271,12 @@ Result<Transaction> decode_transaction(const Buffer& bytes) {
 
 Result<std::string> write_transaction(const ObjectStore& store, const StorePath& base, const Transaction& transaction) {
   std::string name = fmt::format("{}-{}.txn", transaction.read_version, transaction.uuid);
-  TRY(store.put(folder(base).child(name), TRY(encode_transaction(transaction))));
+  TRY(store.put(transaction_path(base, name), TRY(encode_transaction(transaction))));
   return name;
 }
 
 Result<Transaction> read_transaction(const ObjectStore& store, const StorePath& base, std::string_view file_name) {
-  return decode_transaction(TRY(store.read(folder(base).child(file_name))));
+  return decode_transaction(TRY(store.read(transaction_path(base, file_name))));
 }
 
 }  // namespace tamber

@@ -10,6 +10,7 @@
 #include "platform/base/random.h"
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/stop.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 namespace {
@@ -21,8 +22,6 @@ constexpr std::string_view kTarget = "tamber_table::io::commit::external_manifes
 // So many objects come with one answer. Where programs have broken off while they gave all versions names of the other
 // scheme, that one shows both.
 constexpr size_t kPage = 1000;
-
-StorePath versions_folder(const StorePath& base) { return base.child("_versions"); }
 
 ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
   return {name.version, info.path, info.size, name.scheme, info.etag};
@@ -392,8 +391,8 @@ Result<> Versions::drop() const {
 // Whether somebody made a new table, which begins with its first version, and none of its versions names one of these
 // files. Else they are of a table whose files are gone.
 Result<bool> Versions::is_whole_without(const std::vector<StorePath>& removed) const {
-  std::set<std::string_view> gone;
-  for (const StorePath& path : removed) gone.insert(std::string_view(path.text()).substr(base_.text().size() + 1));
+  FileNames gone;
+  for (const StorePath& path : removed) gone.insert(referenced_name(base_, path));
   auto versions = TRY(list());
   if (versions.empty() || versions[0].version != 1) return false;
   for (const ManifestLocation& location : versions) {
@@ -401,9 +400,9 @@ Result<bool> Versions::is_whole_without(const std::vector<StorePath>& removed) c
     if (!file && is_not_found(file.error())) return false;
     auto version = TRY(std::move(file));
     FileNames names;
-    add_files(version, names);
+    add_files(version.manifest, version.indices, names);
     if (auto blobs = version.manifest.blob_dataset_version)
-      names.insert(manifest_path(StorePath().child("_blobs"), *blobs, NamingScheme::V2).text());
+      names.insert(manifest_path(blobs_folder({}), *blobs, NamingScheme::V2).text());
     if (std::ranges::any_of(names, [&](const std::string& name) { return gone.contains(name); })) return false;
   }
   return true;

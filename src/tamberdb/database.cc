@@ -7,6 +7,7 @@
 
 #include "platform/base/log.h"
 #include "platform/store/url.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/versions.h"
 #include "tamber/commit/retry.h"
 #include "tamberdb/error.h"
@@ -114,7 +115,7 @@ Result<std::vector<std::string>> Database::table_names(const TableNameQuery& que
   // network this check would cost too much.
   auto is_ghost = [&](const StorePath& folder) {
     bool found = location_.store->traits().remote;
-    auto looked = found ? Result<>() : location_.store->list(folder.child("_versions"), [&](const ObjectInfo& file) {
+    auto looked = found ? Result<>() : location_.store->list(versions_folder(folder), [&](const ObjectInfo& file) {
       found = parse_manifest_name(file.path.name()).has_value();
       return !found;
     });

@@ -15,6 +15,7 @@
 #include "tamber-index/text/partition.h"
 #include "tamber-index/vector/files.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/transaction.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/index.h"
@@ -105,18 +106,11 @@ class Inspector {
            std::chrono::floor<std::chrono::seconds>(time), made_by ? name_of((*made_by)->operation) : "made by nobody",
            rows ? std::to_string(*rows) : "?", manifest.fragments->size(), version->indices()->size());
       if (!made_by) fault("its transaction: {}", made_by.error().display());
-      for (const Fragment& fragment : *manifest.fragments) {
-        for (const DataFile& file : fragment.files) named_.insert("data/" + file.path);
-        if (fragment.deletion_file)
-          named_.insert(relative(deletion_file_path(place_->base, fragment.id, *fragment.deletion_file)));
-      }
-      for (const IndexMetadata& index : *version->indices()) named_.insert("_indices/" + to_text(index.uuid));
+      add_files(manifest, *version->indices(), named_);
       if (options_.open.version.value_or(location.version) == location.version) wanted = *std::move(version);
     }
     return wanted;
   }
-
-  std::string relative(const StorePath& path) const { return path.text().substr(place_->base.text().size() + 1); }
 
   void fragment(const FileFragment& fragment) {
     const Fragment& record = fragment.record();
@@ -248,13 +242,13 @@ class Inspector {
 
   // Left by writers that failed, or by versions that were cleaned up.
   Result<> unnamed_files() {
+    const StorePath& base = place_->base;
+    const StorePath others[] = {versions_folder(base), transactions_folder(base), tags_folder(base),
+                                blobs_folder(base)};
     uint64_t count = 0, bytes = 0;
-    TRY(place_->store->list(place_->base, [&](const ObjectInfo& object) {
-      std::string path = relative(object.path);
-      for (std::string_view folder : {"_versions/", "_transactions/", "_refs/", "_blobs/"})
-        if (path.starts_with(folder)) return true;
-      if (path.starts_with("_indices/")) path = path.substr(0, path.find('/', 9));
-      if (named_.contains(path)) return true;
+    TRY(place_->store->list(base, [&](const ObjectInfo& object) {
+      if (std::ranges::any_of(others, [&](auto& folder) { return object.path.is_below(folder); })) return true;
+      if (named_.contains(referenced_name(base, object.path))) return true;
       ++count;
       bytes += object.size;
       return true;
@@ -266,7 +260,7 @@ class Inspector {
   std::shared_ptr<const Dataset::Place> place_;
   const InspectOptions& options_;
   Inspection found_;
-  std::set<std::string> named_;  // files, and folders of indexes, that some version names
+  FileNames named_;  // by some version
 };
 
 }  // namespace

@@ -68,6 +68,10 @@ bool StorePath::is_below(const StorePath& directory) const {
                        : text_.size() > above.size() && text_.starts_with(above) && text_[above.size()] == '/';
 }
 
+std::string_view StorePath::relative_to(const StorePath& directory) const {
+  return std::string_view(text_).substr(directory.is_root() ? 0 : directory.text_.size() + 1);
+}
+
 std::string file_name(const StorePath& path) { return "/" + path.text(); }
 
 Result<StorePath> path_of_file(std::string_view name) {

@@ -28,6 +28,8 @@ class StorePath {
   bool is_root() const { return text_.empty(); }
   // Whether this lies below `directory`, at any depth.
   bool is_below(const StorePath& directory) const;
+  // The part of the path after `directory`, which this must lie below.
+  std::string_view relative_to(const StorePath& directory) const;
 
   const std::string& text() const { return text_; }
   auto operator<=>(const StorePath&) const = default;

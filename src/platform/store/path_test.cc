@@ -25,6 +25,7 @@ TEST(StorePath, ChildIsOnePartWhateverItsName) {
   }
   EXPECT_EQ(base.child("a b%20#").name(), "a b%20#");
   EXPECT_FALSE(StorePath::parse("dbx/t")->is_below(base));
+  for (auto& directory : {base, StorePath()}) EXPECT_EQ(directory.child("t").child("x").relative_to(directory), "t/x");
 }
 
 TEST(StorePath, FilesComeBackUnderTheirName) {

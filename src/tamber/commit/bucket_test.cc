@@ -123,7 +123,7 @@ class InBucket : public testing::TestWithParam<bool> {
         std::make_shared<Session>(), Cache::disabled());
   }
   Result<Dataset> create(const std::string& name) const {
-    (void)place_->store->put(place_->base.child("data").child(name), {});
+    (void)place_->store->put(data_file_path(place_->base, name), {});
     return commit(place_, {0, op::Overwrite{{new_rows(name)}, schema_of({0, 1})}});
   }
   Result<Dataset> create_again(const std::string& name) const {
@@ -147,7 +147,8 @@ class InBucket : public testing::TestWithParam<bool> {
     std::vector<std::string> names;
     for (auto& location : std::vector(place.versions.list().value())) {
       FileNames files;
-      add_files(read_manifest(*place.store, location.path).value(), files);
+      ManifestFile version = read_manifest(*place.store, location.path).value();
+      add_files(version.manifest, version.indices, files);
       for (auto& file : files)
         if (!place.store->exists(StorePath::parse(place.base.text() + "/" + file).value()).value())
           names.push_back(fmt::format("{} of {}", file, location.version));
@@ -183,7 +184,7 @@ TEST_P(InBucket, ATableMadeWhileItsNameIsDroppedIsWholeOrNotThere) {
     }
   // The drop's second look comes when the table is there already.
   std::optional<Result<Dataset>> made;
-  ASSERT_TRUE(place_->store->put(place_->base.child("data").child("a"), {}));
+  ASSERT_TRUE(place_->store->put(data_file_path(place_->base, "a"), {}));
   bucket_->before({"remove", "t/data/a", [&] {
                      bucket_->before({"put", "t/_versions", {}});
                      made = commit(place_, {0, op::Overwrite{{new_rows("a")}, schema_of({0, 1})}});
@@ -216,7 +217,7 @@ TEST_P(InBucket, ARestoreThatBrokeOffKeepsNoOtherFiles) {
   bucket_->age_of_all = 1h;
   ASSERT_TRUE(write_transaction(*table.store(), table.base(), {3, op::Restore{1}}));
   EXPECT_EQ(cleanup_old_versions(table, {.older_than = 0s}).value().old_versions, 1u);
-  EXPECT_EQ(table.store()->read_directory(table.base().child("data")).value(),
+  EXPECT_EQ(table.store()->read_directory(data_folder(table.base())).value(),
             (std::vector<std::string>{"a.tamber", "c.tamber"}));
   EXPECT_EQ(contents(table.checkout(1).value()), "a.tamber");
 }
@@ -300,7 +301,7 @@ TEST_P(InBucket, WhateverMeets) {
       auto found = Dataset::load_latest(table.place);
       if (!found) {
         note(found);
-        (void)table.place->store->put(table.place->base.child("data").child(name), {});
+        (void)table.place->store->put(data_file_path(table.place->base, name), {});
         if (note(commit(table.place, {0, op::Overwrite{{new_rows(name)}, schema_of({0, 1})}}))) {
           std::lock_guard lock(table.mutex);
           table.added.emplace(name, began);
@@ -347,7 +348,7 @@ TEST_P(InBucket, WhateverMeets) {
       EXPECT_TRUE(append(*newest, "z"));
       EXPECT_TRUE(table.place->versions.drop());
     }
-    (void)table.place->store->put(table.place->base.child("data").child("z"), {});
+    (void)table.place->store->put(data_file_path(table.place->base, "z"), {});
     EXPECT_TRUE(commit(table.place, {0, op::Overwrite{{new_rows("z")}, schema_of({0, 1})}}));
   }
 }

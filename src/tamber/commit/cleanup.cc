@@ -10,6 +10,7 @@
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/stop.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/transaction.h"
 #include "tamber/dataset/tags.h"
 
@@ -81,7 +82,7 @@ class Cleanup {
   Result<VersionCount> count() {
     TRY(start());
     std::vector<ManifestName> versions;
-    for (auto& text : TRY(store_.read_directory(versions_folder())))
+    for (auto& text : TRY(store_.read_directory(versions_folder(dataset_.base()))))
       if (auto name = parse_manifest_name(text); name && name->version <= first_kept_) versions.push_back(*name);
     VersionCount count{.all = versions.size()};
     std::erase_if(versions, [&](ManifestName name) { return is_tagged(name.version); });
@@ -117,8 +118,6 @@ class Cleanup {
     return {};
   }
 
-  StorePath versions_folder() const { return dataset_.base().child("_versions"); }
-
   bool is_tagged(uint64_t version) const {
     return std::ranges::any_of(tagged_, [&](auto& tag) { return tag.second.version == version; });
   }
@@ -132,12 +131,12 @@ class Cleanup {
   // Detached versions, which Versions::list() leaves out.
   Result<std::vector<ManifestLocation>> detached() const {
     std::vector<ManifestLocation> found;
-    for (auto& name : TRY(store_.read_directory(versions_folder()))) {
+    for (auto& name : TRY(store_.read_directory(versions_folder(dataset_.base())))) {
       if (!name.starts_with('d')) continue;
       uint64_t version = 0;
       auto [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), version);
       if (is_detached(version) && std::string_view(end) == ".manifest")
-        found.push_back({.version = version, .path = versions_folder().child(name)});
+        found.push_back({.version = version, .path = versions_folder(dataset_.base()).child(name)});
     }
     return found;
   }
@@ -177,7 +176,7 @@ class Cleanup {
       // Unknown features may refer to files that this library doesn't know.
       TRY(version->manifest.check_readable());
       TRY(version->manifest.check_writable());
-      add_files(*version, goes ? survey.released : survey.needed);
+      add_files(version->manifest, version->indices, goes ? survey.released : survey.needed);
       survey.seen.insert(location.version);
       if (old && !goes) survey.spared.insert(location.version);
       if (goes)
@@ -259,9 +258,10 @@ class Cleanup {
 
   // Versions in Restore transactions that are not committed: they are running, or were aborted.
   Result<std::set<uint64_t>> versions_in_restores() const {
-    std::vector<std::string> running = TRY(store_.read_directory(dataset_.base().child("_transactions")));
+    std::vector<std::string> running = TRY(store_.read_directory(transactions_folder(dataset_.base())));
     std::erase_if(running, [&](auto& name) {
-      return known_.needed.contains("_transactions/" + name) || known_.released.contains("_transactions/" + name);
+      std::string key = transaction_path({}, name).text();
+      return known_.needed.contains(key) || known_.released.contains(key);
     });
     auto found = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
       auto transaction = read_transaction(store_, dataset_.base(), running[i]);
@@ -272,16 +272,16 @@ class Cleanup {
   }
 
   Result<> remove_files(RemovalStats& stats) {
-    constexpr std::string_view folders[] = {"_versions",     "data",     "_deletions",
-                                            "_transactions", "_indices", "_refs/tags"};
+    const StorePath& base = dataset_.base();
+    const StorePath folders[] = {versions_folder(base),     data_folder(base),    deletions_folder(base),
+                                 transactions_folder(base), indices_folder(base), tags_folder(base)};
     auto settled = Time(std::chrono::system_clock::now()) - kLongestWrite;
     std::vector<ObjectInfo> garbage, strays;
-    for (std::string_view folder : folders) {
-      StorePath path = TRY(StorePath::parse(fmt::format("{}/{}", dataset_.base().text(), folder)));
-      TRY(store_.list(path, [&](const ObjectInfo& file) {
-        std::string_view name = std::string_view(file.path.text()).substr(path.text().size() + 1);
+    for (const StorePath& folder : folders) {
+      TRY(store_.list(folder, [&](const ObjectInfo& file) {
         bool unverified = !options_.delete_unverified && file.modified >= settled;
-        if (file.modified < before_ && is_garbage(folder, name, key_of(file), unverified))
+        if (file.modified < before_ &&
+            is_garbage(folder.name(), file.path.relative_to(folder), key_of(file), unverified))
           (known_.released.contains(key_of(file)) ? garbage : strays).push_back(file);
         return true;
       }));
@@ -319,7 +319,7 @@ class Cleanup {
 
   // On file systems, removing the files of an index leaves an empty directory.
   Result<> remove_empty_indexes(const std::vector<ObjectInfo>& garbage) const {
-    StorePath indexes = dataset_.base().child("_indices");
+    StorePath indexes = indices_folder(dataset_.base());
     std::set<StorePath> folders;
     for (const ObjectInfo& file : garbage)
       if (file.path.parent().parent() == indexes) folders.insert(file.path.parent());
@@ -328,15 +328,11 @@ class Cleanup {
     return {};
   }
 
-  // The name of the file in a Survey; for index files, that of their folder.
-  std::string key_of(const ObjectInfo& file) const {
-    std::string key = file.path.text().substr(dataset_.base().text().size() + 1);
-    return key.starts_with("_indices/") ? key.substr(0, key.find('/', 9)) : key;
-  }
+  std::string key_of(const ObjectInfo& file) const { return referenced_name(dataset_.base(), file.path); }
 
   // `unverified`: it may belong to a running write, unless a removed version referred to it.
   bool is_garbage(std::string_view folder, std::string_view name, const std::string& key, bool unverified) const {
-    if (folder == "_indices") {
+    if (folder == kIndicesFolder) {
       size_t slash = name.find('/');
       if (slash == name.npos || !is_uuid(name.substr(0, slash))) return false;
       name.remove_prefix(slash + 1);
@@ -344,10 +340,10 @@ class Cleanup {
       return false;
     }
     // Temporary files that were left by a crash.
-    if (name.starts_with(".tmp") || (folder == "_versions" && name.contains(".manifest-"))) return !unverified;
-    bool ours = folder == "_indices" || (folder == "data" && name.ends_with(".tamber")) ||
-                (folder == "_deletions" && (name.ends_with(".arrow") || name.ends_with(".bin"))) ||
-                (folder == "_transactions" && name.ends_with(".txn"));
+    if (name.starts_with(".tmp") || (folder == kVersionsFolder && name.contains(".manifest-"))) return !unverified;
+    bool ours = folder == kIndicesFolder || (folder == kDataFolder && name.ends_with(".tamber")) ||
+                (folder == kDeletionsFolder && (name.ends_with(".arrow") || name.ends_with(".bin"))) ||
+                (folder == kTransactionsFolder && name.ends_with(".txn"));
     return ours && !known_.needed.contains(key) && (!unverified || known_.released.contains(key));
   }
 

@@ -33,7 +33,7 @@ std::set<std::string> files_in(const std::string& folder) {
 
 // Rows in a file that exists, other than those of the tests of commits.
 Result<Dataset> append_file(const Dataset& table, const std::string& name, days age = {}) {
-  put_file(fmt::format("/{}/data/{}", table.base().text(), name), age);
+  put_file(file_name(data_file_path(table.base(), name)), age);
   return append(table, name);
 }
 
@@ -42,15 +42,13 @@ std::vector<std::string> missing(const Dataset& table) {
   std::vector<std::string> names;
   for (auto& info : std::vector(table.versions().value())) {
     auto version = table.checkout(info.version).value();
-    std::vector<StorePath> files = {
-        version.base().child("_transactions").child(version.manifest()->transaction_file.value())};
+    std::vector<StorePath> files = {transaction_path(version.base(), version.manifest()->transaction_file.value())};
     for (auto& fragment : version.fragments()) {
       for (auto& file : fragment.record().files) files.push_back(fragment.path_of(file));
       if (auto& deletions = fragment.record().deletion_file)
         files.push_back(deletion_file_path(version.base(), fragment.id(), *deletions));
     }
-    for (auto& index : *version.indices())
-      files.push_back(version.base().child("_indices").child(to_text(index.uuid)).child("index.idx"));
+    for (auto& index : *version.indices()) files.push_back(index_path(version.base(), index.uuid).child("index.idx"));
     for (auto& file : files)
       if (!version.store()->exists(file).value()) names.push_back(fmt::format("{} of {}", file.name(), info.version));
   }
@@ -148,6 +146,18 @@ TEST_F(Cleanup, RemovesWhatNothingNeedsAndIsOurs) {
     if (stray.age == days(3)) expected.erase(stray.name);
   EXPECT_EQ(files_in(uri_), expected);
   EXPECT_EQ(contents(append_file(table, "next.tamber").value()), "new.tamber-[1] next.tamber");
+}
+
+// Other writers may name files so that their paths need escaping.
+TEST_F(Cleanup, SparesFilesWithAnyName) {
+  auto table = append_file(create(uri_).value(), "rows/1.tamber", days(8)).value();
+  auto version = read_manifest(*table.store(), table.location().path).value();
+  version.manifest.transaction_file = "writes/1.txn";
+  ASSERT_TRUE(table.store()->put(table.location().path, encode_manifest(version.manifest, {}).value()));
+  put_file(file_name(transaction_path(table.base(), "writes/1.txn")), days(8));
+  table = Dataset::open(uri_).value();
+  EXPECT_EQ(cleanup_old_versions(table, {.older_than = 0s}).value().old_versions, 1u);
+  EXPECT_EQ(missing(table), std::vector<std::string>());
 }
 
 TEST_F(Cleanup, GoesByAgeAndSparesWhatComesAfterTheHandle) {

@@ -6,6 +6,7 @@
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/conflict.h"
@@ -108,9 +109,10 @@ Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   if (store.manifest_store() || next == there.end() || there.front().version == before.version()) return false;
   // Not too late if a newer version contains our files: then others have built on it, and removed the one before.
   FileNames older, ours, theirs;
-  add_files({*before.manifest(), *before.indices()}, older);
-  add_files({*made.manifest(), *made.indices()}, ours);
-  add_files(TRY(read_manifest(store, next->path, next->size)), theirs);
+  add_files(*before.manifest(), *before.indices(), older);
+  add_files(*made.manifest(), *made.indices(), ours);
+  ManifestFile newer = TRY(read_manifest(store, next->path, next->size));
+  add_files(newer.manifest, newer.indices, theirs);
   if (std::ranges::any_of(ours, [&](auto& file) { return !older.contains(file) && theirs.contains(file); }))
     return false;
   return TRY(store.client().head(next->path)).modified <= TRY(store.client().head(made.location().path)).modified;
@@ -126,14 +128,14 @@ Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, c
       auto older = newest ? newest->fragment(fragment.id) : std::nullopt;
       for (const DataFile& file : fragment.files)
         if (!older || !std::ranges::count(older->record().files, file))
-          files.push_back(place.base.child("data").child(file.path));
+          files.push_back(data_file_path(place.base, file.path));
       if (fragment.deletion_file) files.push_back(deletion_file_path(place.base, fragment.id, *fragment.deletion_file));
     }
   };
   // Only new indexes: others may have lost their files long ago.
   auto add_index = [&](const Uuid& uuid) {
     if (!newest || !std::ranges::count(*newest->indices(), uuid, &IndexMetadata::uuid))
-      folders.push_back(place.base.child("_indices").child(to_text(uuid)));
+      folders.push_back(index_path(place.base, uuid));
   };
   std::visit(
       [&](const auto& change) {
@@ -334,7 +336,7 @@ void check_create_only(const Dataset::Place& place, const std::string& transacti
                        const Transaction& transaction) {
   if (!place.store->traits().unreliable_conditional_put) return;
   auto bytes = encode_transaction(transaction);
-  StorePath path = place.base.child("_transactions").child(transaction_file);
+  StorePath path = transaction_path(place.base, transaction_file);
   if (bytes && place.store->client().put(path, *bytes, IfExists::Fail))
     log_warning(
         "tamber::commit",
@@ -579,7 +581,7 @@ Error Commit::outcome(const Error& failure) const {
 }
 
 void Commit::remove_files() {
-  if (!transaction_file_.empty()) joined_.push_back(newest_.base().child("_transactions").child(transaction_file_));
+  if (!transaction_file_.empty()) joined_.push_back(transaction_path(newest_.base(), transaction_file_));
   transaction_file_.clear();
   for (const StorePath& path : std::exchange(joined_, {})) (void)newest_.store()->remove(path);
 }
@@ -711,7 +713,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
   });
   bool whole = TRY(has_files());
   std::string transaction_file = TRY(writing.wait());
-  StorePath transaction_path = place->base.child("_transactions").child(transaction_file);
+  StorePath recorded = transaction_path(place->base, transaction_file);
 
   auto publish_first = [&]() -> Result<Dataset> {
     if (!whole) return dropped(place->base);
@@ -737,7 +739,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     if (!place->store->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit)
       return *std::move(made);
     auto still_there = has_files();
-    if (still_there && *still_there) still_there = place->store->exists(transaction_path);
+    if (still_there && *still_there) still_there = place->store->exists(recorded);
     if (!still_there) return unknown_outcome(version, still_there.error());
     if (*still_there) return *std::move(made);
     if (auto withdrawn = place->versions.withdraw(made->location()); !withdrawn)
@@ -746,7 +748,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
   };
   auto made = publish_first();
   // Otherwise buckets would still list a table of this name.
-  if (!made && !made.error().is(kUnknownOutcome)) (void)place->store->remove(transaction_path);
+  if (!made && !made.error().is(kUnknownOutcome)) (void)place->store->remove(recorded);
   return made;
 }
 

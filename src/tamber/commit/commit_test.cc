@@ -270,7 +270,7 @@ TEST_F(Commit, VersionsThatCannotBeChecked) {
   EXPECT_EQ(contents(append(third, "c").value()), "a b c");
 
   // A damaged transaction stands in the way of those alone who have to know it.
-  StorePath file = third.base().child("_transactions").child(*third.manifest()->transaction_file);
+  StorePath file = transaction_path(third.base(), *third.manifest()->transaction_file);
   ASSERT_TRUE(third.store()->put(file, Buffer::copy_of("?")));
   auto late = Dataset::open(uri_, {.version = 3}).value();
   ASSERT_TRUE(third.store()->put(file.parent().child(*append(late, "d").value().manifest()->transaction_file),
@@ -364,7 +364,7 @@ TEST_F(Commit, DoesNotTakeItsOwnVersionForAnother) {
   client->answer = [&](const StorePath& path, Result<std::string> put) -> Result<std::string> {
     if (path.parent().name() != "_versions") return put;
     auto made = Dataset::load(place, place->versions.latest().value()).value();
-    EXPECT_TRUE(client->remove(table.base().child("_transactions").child(*made.manifest()->transaction_file)));
+    EXPECT_TRUE(client->remove(transaction_path(table.base(), *made.manifest()->transaction_file)));
     return fail(kObjectExists, path.text(), "it is there");
   };
   auto made = append(table, "a");
@@ -425,7 +425,7 @@ TEST_F(Commit, FeaturesOfTheFutureAreLeftAlone) {
 TEST_F(Commit, KeepsWhatTwoCompactionsLeftForIndexesToFollow) {
   Dataset table = create(uri_, {new_rows("a"), new_rows("b")}).value();
   IndexMetadata index = index_on(0, RoaringBitmap{0, 1});
-  ASSERT_TRUE(table.store()->put(table.base().child("_indices").child(to_text(index.uuid)).child("index.idx"), {}));
+  ASSERT_TRUE(table.store()->put(index_path(table.base(), index.uuid).child("index.idx"), {}));
   table = commit(table, {table.version(), op::CreateIndex{{index}}}).value();
   auto compact = [&](uint64_t old, uint64_t id) {
     op::Rewrite::Group group{{table.fragment(old)->record()}, {new_rows(table, std::to_string(id))}};

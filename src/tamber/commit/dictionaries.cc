@@ -6,6 +6,7 @@
 
 #include "tamber-file/reader.h"
 #include "tamber-io/dictionaries.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 
@@ -20,7 +21,7 @@ Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before,
   for (const Fragment& fragment : *next.fragments)
     for (const DataFile& file : fragment.files) {
       if (known.contains(file.path)) continue;
-      auto path = place.base.child("data").child(file.path);
+      auto path = data_file_path(place.base, file.path);
       auto opened = TRY(files.open(path, 0, file.size.get()));
       // Empty in the oldest files, which have no values that the table lacks.
       Schema stored = TRY(FileReader::open(opened, file.original_fields())).metadata()->schema;

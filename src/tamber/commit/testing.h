@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "tamber-table/paths.h"
 #include "tamber-table/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
@@ -25,13 +26,12 @@ inline Fragment new_rows(std::string name) {
 // Also creates the data file, because commits check that it exists.
 inline Fragment new_rows(const Dataset& table, std::string name) {
   if (const StoreTraits traits = table.store()->traits(); traits.remote || traits.lists_in_order) {
-    (void)table.store()->client().put(table.base().child("data").child(name), {}, IfExists::Fail);
+    (void)table.store()->client().put(data_file_path(table.base(), name), {}, IfExists::Fail);
     return new_rows(std::move(name));
   }
-  std::string folder = file_name(table.base()) + "/data";
   std::error_code dropped;
-  std::filesystem::create_directory(folder, dropped);
-  std::ofstream(folder + "/" + name, std::ios::app);
+  std::filesystem::create_directory(file_name(data_folder(table.base())), dropped);
+  std::ofstream(file_name(data_file_path(table.base(), name)), std::ios::app);
   return new_rows(std::move(name));
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/runtime/concurrent.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/reuse.h"
 #include "tamber-table/transaction.h"
 #include "tamber/dataset/fragment.h"
@@ -37,8 +38,8 @@ Result<std::shared_ptr<const Dataset::Place>> Dataset::Place::find(std::string u
 }
 
 std::shared_ptr<const Dataset::Place> Dataset::Place::blobs() const {
-  return std::make_shared<const Place>(uri + "/_blobs", base.child("_blobs"), store, session,
-                                       cache.with_prefix("_blobs"));
+  return std::make_shared<const Place>(fmt::format("{}/{}", uri, kBlobsFolder), blobs_folder(base), store, session,
+                                       cache.with_prefix(kBlobsFolder));
 }
 
 // Only the version that was loaded last is cached for each table, because manifests grow with every add.
@@ -57,7 +58,7 @@ void forget_replaced(const Dataset& old, const Dataset& now) {
     if (kept && *next == before) continue;
     for (const DataFile& file : before.files)
       if (!kept || !std::ranges::count(next->files, file.path, &DataFile::path))
-        cache.clear(now.base().child("data").child(file.path).text());
+        cache.clear(data_file_path(now.base(), file.path).text());
     if (before.deletion_file && !(kept && next->deletion_file == before.deletion_file))
       cache.clear(deletions_key(before));
   }

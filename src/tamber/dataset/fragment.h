@@ -4,6 +4,7 @@
 #include "tamber-core/deletion_vector.h"
 #include "tamber-file/reader.h"
 #include "tamber-io/row_selection.h"
+#include "tamber-table/paths.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
@@ -92,7 +93,7 @@ class FileFragment {
   const Dataset& dataset() const { return dataset_; }
   const Fragment& record() const { return *record_; }
   uint64_t id() const { return record_->id; }
-  StorePath path_of(const DataFile& file) const { return dataset_.base().child("data").child(file.path); }
+  StorePath path_of(const DataFile& file) const { return data_file_path(dataset_.base(), file.path); }
 
   Result<uint64_t> physical_rows() const;
   Result<uint64_t> count_rows() const;  // not deleted

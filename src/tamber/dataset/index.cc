@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "platform/base/log.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/reuse.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
@@ -101,7 +102,7 @@ void warn_once(const Dataset& dataset, const std::string& text) {
 
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
   std::string name = to_text(uuid);
-  return {dataset.store(), dataset.base().child("_indices").child(name), dataset.cache().with_prefix(name)};
+  return {dataset.store(), index_path(dataset.base(), uuid), dataset.cache().with_prefix(name)};
 }
 
 bool has_newer_layout(const Dataset& dataset, const IndexMetadata& record) {

@@ -1,6 +1,7 @@
 // Tags: names for versions, as in Git. Cleanup keeps tagged versions.
 #pragma once
 
+#include "tamber-table/paths.h"
 #include "tamber/dataset/dataset.h"
 
 namespace tamber {
@@ -28,7 +29,7 @@ class Tags {
   Result<> remove(std::string_view name) const;
 
  private:
-  StorePath folder() const { return place_->base.child("_refs").child("tags"); }
+  StorePath folder() const { return tags_folder(place_->base); }
   StorePath path_of(std::string_view name) const { return folder().child(std::string(name) + ".json"); }
   Result<> check_there(std::string_view name) const;
   Result<Tag> read(const StorePath& path) const;

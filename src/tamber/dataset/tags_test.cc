@@ -31,7 +31,7 @@ TEST(Tags, NameVersionsAndMove) {
 
   EXPECT_EQ(seen(tags.update("nightly", 2)), "done");
   uint64_t size = table.store()->size(table.location().path).value();
-  EXPECT_EQ(table.store()->read(table.base().child("_refs").child("tags").child("nightly.json")).value().text(),
+  EXPECT_EQ(table.store()->read(tags_folder(table.base()).child("nightly.json")).value().text(),
             fmt::format("{{\n  \"version\": 2,\n  \"manifestSize\": {}\n}}", size));
   EXPECT_EQ(seen(tags.create("版本_2", 1)), "done");
   auto all = tags.list().value();
@@ -72,7 +72,7 @@ TEST(Tags, FilesOfOthers) {
   auto table = create("memory:///t").value();
   Tags tags(table);
   auto put = [&](const char* name, std::string_view text) {
-    ASSERT_TRUE(table.store()->put(table.base().child("_refs").child("tags").child(name), Buffer::copy_of(text)));
+    ASSERT_TRUE(table.store()->put(tags_folder(table.base()).child(name), Buffer::copy_of(text)));
   };
   put("notes.txt", "?");
   put("x.JSON", "?");

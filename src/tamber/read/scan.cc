@@ -8,6 +8,7 @@
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
+#include "tamber-table/paths.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/batches.h"
 #include "tamber/read/row_filter.h"
@@ -240,7 +241,7 @@ class ScanNode final : public PlanNode {
     std::string columns;
     for (const Field& field : options_.projection->fields) columns += (columns.empty() ? "" : ", ") + field.name;
     return fmt::format("TamberScan: uri={}, projection=[{}], row_id={}, row_addr={}, ordered=true{}",
-                       dataset_.base().child("data").text(), columns, options_.with_row_id, options_.with_row_address,
+                       data_folder(dataset_.base()).text(), columns, options_.with_row_id, options_.with_row_address,
                        filter_ ? ", filter=" + filter_->display() : "");
   }
   const ArrowSchemaPtr& schema() const override { return schema_; }

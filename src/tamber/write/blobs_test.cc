@@ -145,7 +145,7 @@ TEST_F(SideTable, IsCleanedUpWithTheTable) {
   Dataset newest = write(&gone, R"([{"id":15,"video":"f"}])", WriteMode::Overwrite).value();
   auto blobs = [&] {
     size_t files = 0;
-    EXPECT_TRUE(newest.store()->list(newest.base().child("_blobs").child("data"), [&](auto&) { return ++files; }));
+    EXPECT_TRUE(newest.store()->list(data_folder(blobs_folder(newest.base())), [&](auto&) { return ++files; }));
     return files;
   };
   CleanupOptions all{.older_than = std::chrono::seconds(0), .error_if_tagged_old_versions = false};
@@ -193,7 +193,7 @@ TEST_F(Processes, KilledAtAnyMomentAWriterLeavesRowsWithTheirBlobs) {
 
 // Where a crash came between the two, nobody knows of the table.
 TEST_F(SideTable, MayBeLeftOfATableThatNeverCameToBe) {
-  ASSERT_TRUE(table_.store()->remove_directory(table_.base().child("_versions")));
+  ASSERT_TRUE(table_.store()->remove_directory(versions_folder(table_.base())));
   Dataset made = write(nullptr, R"([{"id":20,"video":"x"}])").value();
   EXPECT_EQ(take(made, {0, 1}), R"([{"id":20,"video":"x"}])");
 }

@@ -239,7 +239,7 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   // Nothing of a group that nobody may have stays behind.
   auto failed = compact_files(table, {.target_rows_per_fragment = 100});
   EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
-  EXPECT_EQ(table.store()->read_directory(table.base().child("data"))->size(), 7u);
+  EXPECT_EQ(table.store()->read_directory(data_folder(table.base()))->size(), 7u);
 }
 
 TEST(Compaction, LetsTheCallerRewriteIndexesOfTypesOfItsOwn) {

@@ -1,6 +1,7 @@
 #include "tamber/write/data_file.h"
 
 #include "platform/base/random.h"
+#include "tamber-table/paths.h"
 
 namespace tamber {
 
@@ -9,7 +10,7 @@ constexpr uint32_t kBatchRows = 1024;
 
 Result<DataFileWriter> DataFileWriter::create(const ObjectStore& store, const StorePath& base, Schema schema,
                                               FileVersion version, std::vector<uint32_t> batch_rows) {
-  StorePath path = base.child("data").child(make_uuid_text() + ".tamber");
+  StorePath path = data_file_path(base, make_uuid_text() + ".tamber");
   std::erase(batch_rows, 0u);
   if (batch_rows.empty()) batch_rows.push_back(kBatchRows);
   FileWriter writer = TRY(FileWriter::create(store.create(path), schema,

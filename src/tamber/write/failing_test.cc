@@ -41,10 +41,10 @@ std::vector<std::string> unnamed_files(const Dataset& table) {
   auto versions = table.versions().value();
   for (const VersionInfo& version : versions) {
     Dataset one = table.checkout(version.version).value();
-    add_files({*one.manifest(), *one.indices()}, named);
+    add_files(*one.manifest(), *one.indices(), named);
   }
   std::vector<std::string> unnamed;
-  for (std::string_view folder : {"data", "_deletions", "_indices"}) {
+  for (std::string_view folder : {kDataFolder, kDeletionsFolder, kIndicesFolder}) {
     auto there = table.store()->client().list_directory(table.base().child(folder)).value_or(DirectoryNames());
     for (auto* names : {&there.objects, &there.directories})
       for (auto& name : *names)

@@ -9,6 +9,7 @@
 #include "tamber-encoding/v0/format.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/deletion_file.h"
+#include "tamber-table/paths.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/write/data_file.h"
@@ -243,7 +244,7 @@ Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, Ba
 
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments) {
   for (const Fragment& fragment : fragments) {
-    for (const DataFile& file : fragment.files) (void)store.remove(base.child("data").child(file.path));
+    for (const DataFile& file : fragment.files) (void)store.remove(data_file_path(base, file.path));
     if (fragment.deletion_file) (void)store.remove(deletion_file_path(base, fragment.id, *fragment.deletion_file));
   }
 }

@@ -319,7 +319,7 @@ TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
     for (const Fragment& fragment : *manifest->fragments)
       for (const DataFile& file : fragment.files) files.insert(file.path);
   }
-  EXPECT_EQ(table.store()->read_directory(table.base().child("data")).value().size(), files.size());
+  EXPECT_EQ(table.store()->read_directory(data_folder(table.base())).value().size(), files.size());
 }
 
 }  // namespace

@@ -300,7 +300,7 @@ TEST(OldTables, ThoseOfTheFirstWritersOpenAndChange) {
     for (auto& file : *fragment.mutable_files()) {
       file.clear_file_size_bytes();
       file.set_file_minor_version(0);
-      strip(store, table.base().child("data").child(file.path()));
+      strip(store, data_file_path(table.base(), file.path()));
     }
   }
   store.put(manifest_path(table.base(), 2, table.location().scheme), with_end({}, 0, manifest)).value();
@@ -322,7 +322,7 @@ TEST(OldTables, ThoseOfTheFirstWritersAreRestoredWithTheirDictionaries) {
   std::string_view rows = R"([{"c":"a"},{"c":null},{"c":"b"}])";
   auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
   Dataset table = insert("memory:///first", *stream, {.version = FileVersion::Legacy}).value();
-  strip(*table.store(), table.base().child("data").child(table.manifest()->fragments->at(0).files[0].path));
+  strip(*table.store(), data_file_path(table.base(), table.manifest()->fragments->at(0).files[0].path));
   auto others = stream_of(columns, {parse_batch(columns, R"([{"c":"x"}])").value()});
   table = insert(table, *others, {.mode = WriteMode::Overwrite}).value();
   auto restored = commit(table, {table.version(), op::Restore{1}});

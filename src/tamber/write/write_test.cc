@@ -67,7 +67,7 @@ std::string ids(const Result<Dataset>& table) {
 }
 
 size_t count_files(const Dataset& table) {
-  return table.store()->read_directory(table.base().child("data")).value().size();
+  return table.store()->read_directory(data_folder(table.base())).value().size();
 }
 
 Result<Dataset> update(const Dataset& table, std::optional<std::string_view> condition, const Values& values) {
@@ -225,7 +225,7 @@ TEST(Writers, LeaveNoRowsOfATableThatWasDropped) {
   Dataset table = make_table();
   ASSERT_TRUE(table.store()->remove_directory(table.base()));
   EXPECT_FALSE(add(table, columns(), R"([{"id":9}])"));
-  EXPECT_TRUE(table.store()->read_directory(table.base().child("data")).value_or(std::vector<std::string>()).empty());
+  EXPECT_TRUE(table.store()->read_directory(data_folder(table.base())).value_or(std::vector<std::string>()).empty());
 }
 
 TEST(Columns, AreComputedForEveryRow) {
