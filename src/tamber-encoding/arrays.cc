@@ -32,7 +32,7 @@ Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, con
   if (!inside) return damaged("a key lies outside of its dictionary");
   if (own_keys && !keys.validity.present()) return make_dictionary(type, rows, keys.values, items, std::move(validity));
   if (entries == 0) return make_nulls(type, rows);
-  // Under nulls lies key 0, which is always there.
+  // Null rows get key 0, which always exists.
   std::vector<uint64_t> wide(rows);
   visit_width(*byte_width(*keys.type), [&]<class T>(T) {
     auto stored = keys.as<T>();
@@ -40,7 +40,7 @@ Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, con
   });
   if (auto narrow = cast(make_fixed(uint64(), wide), type->key))
     return make_dictionary(type, rows, (*narrow)->values, items, std::move(validity));
-  // Too many entries for the keys; these rows may still need few enough of them.
+  // The dictionary is too large for the key type. These rows may use fewer entries: build a new dictionary for them.
   auto plain = make_dictionary(dictionary(uint64(), type->value), rows, Buffer::adopt(std::move(wide)), items,
                                std::move(validity));
   return TRY(cast(TRY(cast(plain, type->value)), type));

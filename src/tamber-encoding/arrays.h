@@ -1,15 +1,16 @@
-// Arrays from what pages of several versions hold alike.
+// Arrays over decoded page buffers, for all versions of the format.
 #pragma once
 
 #include "platform/arrow/array.h"
 
 namespace tamber {
 
-// Values of fixed width that lie back to back, booleans, or vectors of either. There may be more behind them.
+// An array of fixed-width values, booleans (one bit each), or fixed-size lists of either. Shares the buffer, which may
+// be longer than the rows need.
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values);
 
-// A dictionary column. Rows whose entry is null become null rows, and keys take the column's own width. Keys outside of
-// the dictionary are an error.
+// A dictionary-encoded column. A row is null if its key or its dictionary entry is null. Keys are converted to the key
+// type of `type`. Fails if a key lies outside the dictionary.
 Result<ArrayPtr> dictionary_column(const Array& keys, const ArrayPtr& items, const TypePtr& type);
 
 }  // namespace tamber

@@ -1,4 +1,4 @@
-// What decoders say of pages that they cannot read. The subject, the file, is left to the caller.
+// Errors of page decoders. Their subject, the path of the file, is empty: the caller adds it with in_file().
 #pragma once
 
 #include "tamber-core/error.h"

@@ -20,7 +20,7 @@ bool can_hold_items(const DataType& item) {
   return layout == Layout::Fixed || layout == Layout::Bits;
 }
 
-// Members and items are checked by themselves.
+// Doesn't check members and items: they are fields of their own.
 Result<> check_field(const Field& field) {
   TypePtr type = field.type();
   switch (type->id) {
@@ -36,7 +36,7 @@ Result<> check_field(const Field& field) {
         return fail(kNotSupported,
                     fmt::format("cannot encode a dictionary column whose value type is a logical type ({})",
                                 type->value->display()));
-      // Manifests keep dictionaries of these alone.
+      // Manifests can store dictionaries of these types only.
       if (!is_numeric(type->value->id) && !is_text(type->value->id) && !is_bytes(type->value->id))
         return fail(kIo, fmt::format("Does not support {} as dictionary value type", type->value->display()));
       return {};

@@ -1,6 +1,6 @@
-// Versions of the data file format: how columns become pages, and pages columns again.
+// Versions of the data file format: each encodes columns as pages, and decodes pages.
 //
-// Everything else of a file, from its footer to how rows are selected and bytes fetched, is the same for all versions.
+// Selecting rows and reading bytes is the same for all versions: see tamber-file/reader.h.
 #pragma once
 
 #include <functional>
@@ -13,72 +13,72 @@
 
 namespace tamber {
 
-// Which column of a file holds a field, by field id.
+// Field id to column number in a file. Nested fields may have several columns.
 using FieldColumns = std::map<int32_t, uint32_t>;
 
 using BufferList = std::shared_ptr<const std::vector<ByteRange>>;
 
-// A page of a column as the file's metadata tells it: its rows, where its buffers lie, and the message that describes
-// how they are to be read.
+// The metadata of a page.
 struct PageRecord {
   uint64_t num_rows = 0;
-  std::vector<ByteRange> buffers;
-  std::string description;
-  BufferList column_buffers = {}, file_buffers = {};  // that it may share with others
+  std::vector<ByteRange> buffers;                     // positions in the file
+  std::string description;                            // the encoding, a protobuf message of type FileFormat::page_type
+  BufferList column_buffers = {}, file_buffers = {};  // shared by all pages of the column or the file
 };
 
 struct ColumnRecord {
   std::vector<PageRecord> pages;
-  bool has_blobs = false;  // the pages tell where in the file the values lie
+  bool has_blobs = false;  // pages hold the position and size of each value, not the value
 };
 
 struct PageSize {
   uint64_t num_rows = 0;
-  uint64_t unpacked = 0;  // the bytes of its values once they are read, roughly
+  uint64_t unpacked = 0;  // estimated size of the decoded values in bytes
 };
 
-// The columns of an open file. Immutable; any thread may read.
+// Decoder of an open file's columns. Immutable; any thread may use it.
 class ColumnReader {
  public:
   virtual ~ColumnReader() = default;
 
-  // Rows of a field, which ascend, as an array of that type. Null when `bytes` must fetch first; all that is known to
-  // be needed has been asked for by then. Errors of kind kCorruptFile leave their subject, the file, to the caller.
+  // Decodes rows of a field as an array of `type`. `rows` must be ascending. Returns null if bytes are missing: `bytes`
+  // has noted which; call its fetch() and then read() again. kCorruptFile errors have no path: the caller adds it.
   virtual Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                 const FieldColumns& columns, PageBytes& bytes) const = 0;
 
-  // What all values of a column take once they are read, roughly. 0: what its pages take.
+  // Estimated size of all decoded values of a column in bytes; 0: the size of its pages.
   virtual uint64_t unpacked_size(uint32_t /*column*/) const { return 0; }
-  // The same for each page. Nothing where that isn't known.
+  // The same for each page; empty if not known.
   virtual std::vector<PageSize> page_sizes(uint32_t /*column*/) const { return {}; }
 
-  // What reads will add to this and keep, roughly.
+  // Estimated size in bytes of what reads will cache in this object.
   virtual size_t memory() const { return 0; }
 };
 
-// A page ready to be written. A buffer may come in pieces that follow each other: those of fixed width are the columns'
-// own memory, not copies of it.
+// An encoded page. Each buffer is a list of pieces to write one after the other: fixed-width values are written from
+// the memory of the column, without copying them together.
 struct EncodedPage {
   std::string description;
   std::vector<std::vector<Buffer>> buffers;
   uint64_t num_rows = 0;
-  uint64_t first_row = 0;  // as the file records it; always 0 in version 2.0
+  uint64_t first_row = 0;  // recorded in the file; always 0 in version 2.0
 };
 
-// Takes the next rows of a column, mostly one page of them. They are encoded on any thread, and written in the order of
-// these calls.
+// Adds the next rows of a column, usually one page. `encode` runs on a compute thread; pages are written in the order
+// in which they were added.
 using EncodePages = std::move_only_function<Result<std::vector<EncodedPage>>()>;
 using AddPages = std::function<Result<>(uint32_t column, EncodePages encode)>;
 
-// Writes bytes that belong to no page, and gives their place in the file.
+// Writes bytes outside of pages, and returns their position in the file.
 using AddBytes = std::function<Result<uint64_t>(const Buffer& bytes)>;
 
-// Rows of one file on their way into pages. One thread at a time; must outlive the pages that it adds.
+// Encoder of one file's columns: collects rows until a column has enough for a page. Used by one thread at a time; must
+// outlive the encoding of the pages that it adds.
 class ColumnWriter {
  public:
   virtual ~ColumnWriter() = default;
 
-  // An array for each field of the schema, all of one length. What waits for its page does not keep them alive.
+  // `fields`: an array for each field of the schema, all of the same length. Rows that wait for their page are copied.
   virtual Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) = 0;
   // Items of the list column `field`, ahead of the lists that they belong to: these come without children.
   virtual Result<> write_items(size_t /*field*/, const ArrayPtr& /*items*/, const AddPages& /*add*/) {
@@ -86,17 +86,18 @@ class ColumnWriter {
   }
   virtual Result<> finish(const AddPages& add) = 0;
 
-  // The bytes that wait for their pages, and a page of what waits in the column that has most.
-  virtual uint64_t held_bytes() const = 0;
-  virtual Result<> add_largest(const AddPages& add) = 0;
+  // The bytes that wait for their pages.
+  virtual uint64_t buffered_bytes() const = 0;
+  // Ends the page of the column that has most of them.
+  virtual Result<> flush_largest(const AddPages& add) = 0;
 };
 
 struct PageLimits {
-  uint64_t column_cache_bytes;  // a page begins when a column has gathered more than this
-  uint64_t max_page_bytes;      // and a single array larger than this becomes several
+  uint64_t column_cache_bytes;  // a page ends when its column has buffered more than this
+  uint64_t max_page_bytes;      // a single array larger than this is split into several pages
 };
 
-// One version of the format. Writers refuse a schema that is not storable before they ask for a ColumnWriter.
+// One version of the format: its functions, and what tables must know about it. Use this instead of comparing versions.
 struct FileFormat {
   std::string_view page_type;                           // of the messages that describe pages
   Result<> (*check_storable)(const Schema&);            // refuses types that could not be read back
@@ -104,15 +105,30 @@ struct FileFormat {
   bool (*is_packed)(const Field&);                      // a struct whose members have no columns of their own
   bool (*has_blobs)(const Field&);                      // see ColumnRecord
   Result<std::unique_ptr<ColumnReader>> (*read)(const Schema&, std::vector<ColumnRecord> columns);
-  std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&, AddBytes);
+  std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&, AddBytes);  // of a schema that is storable
+
+  // Limits of version 0.x.
+  bool (*can_hold_nulls)(const Field&) = [](const Field&) { return true; };
+  bool can_omit_columns = true;      // if all values of a column are null, a fragment needs no file for it
+  bool records_columns = true;       // manifests record the column numbers of a file: DataFile::column_indices
+  bool has_batches = false;          // rows are stored in batches, the same in all files of a fragment, with zone maps
+  bool shares_dictionaries = false;  // a dictionary column has one dictionary for the whole table, in its manifest
+
+  // Differences between later versions.
+  bool has_null_structs = false;  // a null struct is not the same as a struct whose members are null
+  bool separates_blobs = false;   // blob columns can be read as positions and sizes
 };
 
 Result<const FileFormat*> find_format(FileVersion version);
 
-// The part of check_storable() in which versions 2.0 and 2.1 agree.
+// For formats that share dictionaries: adds the dictionary values of these rows to the schema, so that several files
+// can be written from them in parallel.
+Result<Schema> with_dictionaries(Schema schema, std::span<const RecordBatch> rows);
+
+// Refuses types that neither version 2.0 nor 2.1 can store.
 Result<> check_types(const Schema& schema);
 
-// The sum of the ranges' rows.
+// The number of rows in all ranges.
 uint64_t count_rows(std::span<const RowRange> rows);
 
 }  // namespace tamber

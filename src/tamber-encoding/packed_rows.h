@@ -1,4 +1,4 @@
-// Packed structs: the values of their members row by row, without anything between.
+// Packed structs: a row-major encoding of structs with fixed-width members, without padding.
 #pragma once
 
 #include <cstring>
@@ -8,22 +8,22 @@
 
 namespace tamber {
 
-// The packed structs of a file by their field ids, each with its members in the order in which rows have them.
+// The members of all packed structs of a file, in the order in which they are stored.
 class PackedMembers {
  public:
   PackedMembers(const Schema& schema, bool (*is_packed)(const Field&));
 
-  // What the pages of such a struct hold: all members, whichever of them a read wants.
+  // The type of the struct as it is stored, with all members. Reads decode this, and then select().
   TypePtr stored_type(const Field& field) const;
-  // The members that `field` has, as an array of that type. `all` is of the stored type. Fails when the file lacks one
-  // of them, or has it in another type.
+  // Projects `all`, an array of the stored type, to the members that `field` has. Fails if the file doesn't have one of
+  // them, or has it with another type.
   Result<ArrayPtr> select(const Array& all, const Field& field, const TypePtr& type) const;
 
  private:
   std::map<int32_t, std::vector<Field>> members_;
 };
 
-// The bytes of a row of such a struct; nothing when not all members have values of a whole number of bytes.
+// The size of a row in bytes; nullopt if a member is not of fixed width in whole bytes.
 inline std::optional<size_t> packed_width(const platform::DataType& type) {
   size_t sum = 0;
   for (const auto& member : type.fields) {
@@ -34,14 +34,14 @@ inline std::optional<size_t> packed_width(const platform::DataType& type) {
   return type.id == platform::TypeId::Struct && sum > 0 ? std::optional(sum) : std::nullopt;
 }
 
-// Copies `count` values of `width` bytes. Each begins so many bytes behind the one before: the width in a column, the
-// width of all members in packed rows.
+// Strided copy of `count` values of `width` bytes. A step is the distance between the starts of two values: the width
+// in a column, the row size in packed rows.
 inline void copy_values(size_t count, size_t width, const uint8_t* from, size_t from_step, uint8_t* to,
                         size_t to_step) {
   auto copy = [&](auto fixed) {
     for (size_t i = 0; i < count; ++i) std::memcpy(to + i * to_step, from + i * from_step, fixed);
   };
-  // A copy of a known width is a single instruction.
+  // memcpy() with a constant size compiles to one instruction.
   if (width == 4) return copy(std::integral_constant<size_t, 4>());
   if (width == 8) return copy(std::integral_constant<size_t, 8>());
   copy(width);

@@ -8,22 +8,22 @@
 namespace tamber {
 namespace {
 
-// So many reads, or so many bytes, are worth all cores. Scans, which read many batches at once, stay below that.
+// From this many reads or bytes on, a read is split over all cores. Scans, which read batches in parallel, stay below.
 constexpr size_t kSharedOut = 256;
 constexpr uint64_t kReadByAll = 64 << 20;
 
-// What lies so close together costs less to copy with what is between than by itself. A block of that is small enough
-// for the stack and for the processor's cache.
+// Ranges with a gap up to kNear are read together, up to kTogether bytes: one system call and a copy are cheaper than
+// two system calls. The block fits on the stack and into the L2 cache.
 constexpr uint64_t kNear = 8 << 10;
 constexpr uint64_t kTogether = 64 << 10;
 
-// Where bytes of the file belong.
+// A range of the file, and where to copy it.
 struct Place {
   ByteRange bytes;
   uint8_t* to;
 };
 
-// Adds the places of ranges that come one after the other.
+// Adds places for ranges that are stored one after the other from `to` on.
 void add_places(std::span<const ByteRange> ranges, uint8_t* to, std::vector<Place>& places) {
   for (const ByteRange& range : ranges) {
     places.push_back({range, to});
@@ -31,11 +31,11 @@ void add_places(std::span<const ByteRange> ranges, uint8_t* to, std::vector<Plac
   }
 }
 
-// Fills all places, if the page cache has what belongs there. Those that are neighbours in the file should follow each
-// other.
+// Fills all places from the page cache; returns false if it doesn't have all bytes. Faster if places are sorted by
+// their position in the file.
 bool fill_now(const FileScheduler& file, std::span<const Place> places) {
   struct Read {
-    size_t first;  // of the places that it serves
+    size_t first;  // the first of the places that this read fills
     ByteRange bytes;
   };
   std::vector<Read> reads;
@@ -107,7 +107,7 @@ std::optional<std::vector<Buffer>> PageBytes::get(std::span<const ByteRange> ran
   std::vector key(ranges.begin(), ranges.end());
   if (auto found = fetched_.find(key); found != fetched_.end()) return found->second;
   if (auto cached = try_read(file_, ranges)) {
-    // Kept only if this round will have to be repeated.
+    // Only needed again if decoding will be repeated.
     if (!missing_.empty()) fetched_.emplace(std::move(key), *cached);
     return cached;
   }

@@ -1,4 +1,4 @@
-// The bytes that decoding one batch needs.
+// Reads the bytes that decoding one batch needs: from the page cache without blocking, the rest in one go.
 #pragma once
 
 #include <deque>
@@ -10,14 +10,14 @@
 
 namespace tamber {
 
-// What is costly to make of a page and of use to more than one batch: unpacked bytes and dictionaries. Of each column
-// only the last ones are kept, since reads go forwards. Any thread may use it.
+// A small cache for parts of pages that are expensive to decode and needed by several batches: decompressed buffers and
+// dictionaries. Keeps the latest three of each column, since reads go forwards. Any thread may use it.
 template <class T>
 class PageParts {
  public:
   using Slot = std::shared_ptr<Once<T>>;
 
-  // `part` tells the parts of a column apart: the address of its description, which must outlive this.
+  // `part` is the key within the column: the address of the part's description, which must outlive this object.
   Slot slot(uint32_t column, const void* part) {
     std::lock_guard lock(mutex_);
     auto& slots = columns_[column];
@@ -38,24 +38,26 @@ struct SharedParts {
   PageParts<ArrayPtr> dictionaries;
 };
 
-// Lets decoding be written as if all bytes were there: get() gives them when the page cache has them, and otherwise
-// notes what is missing. The decoder then gives up, somebody who may wait calls fetch(), and decoding starts again,
-// with what was missing at hand. Columns that need one read after the other, as text does, simply go round once more.
+// Lets decoders be written as if all bytes were in memory. get() returns bytes that the page cache has, and notes those
+// that are missing. The decoder then returns null, the caller waits in fetch(), and decoding is repeated with the bytes
+// in memory. Columns whose reads depend on each other, such as text (offsets first), are repeated once more. Used by
+// one thread.
 class PageBytes {
  public:
   PageBytes(FileScheduler file, uint64_t priority, SharedParts& shared)
       : file_(std::move(file)), priority_(priority), shared_(shared) {}
 
-  // One buffer for each range; nothing when some must be waited for.
+  // One buffer for each range; nullopt if bytes are missing.
   std::optional<std::vector<Buffer>> get(std::span<const ByteRange> ranges);
-  // The ranges one after the other as one buffer.
+  // The ranges concatenated into one buffer; nullopt if bytes are missing.
   std::optional<Buffer> get_joined(std::span<const ByteRange> ranges);
-  // The same for a decoder that need not look at the bytes: they may come only when it is complete. Neighbours in the
-  // file are read together then, whatever columns they belong to.
+  // The same for decoders that only pass the buffer on: it may be filled later, in complete(). Neighbouring ranges of
+  // different columns are then read together.
   std::optional<Buffer> join_later(std::vector<ByteRange> ranges);
 
-  // Brings what was left for later. Whether nothing is missing.
+  // Fills the buffers of join_later(). Returns false if bytes are missing: call fetch() and decode again.
   bool complete();
+  // Reads all missing bytes; blocks.
   Result<> fetch();
 
   SharedParts& shared() { return shared_; }

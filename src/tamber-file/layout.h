@@ -1,5 +1,5 @@
-// Where things lie in a data file: pages first, then what describes them, and at the end a footer that tells where to
-// begin. All numbers are stored lowest byte first.
+// Layout of data files of version 2.x: pages, metadata, and a footer with the positions of the metadata. Numbers are
+// little-endian.
 #pragma once
 
 #include <cstdint>
@@ -14,10 +14,10 @@ constexpr std::string_view kMagic = "TMBR";
 constexpr uint64_t padding_behind(uint64_t size) { return (kPageAlignment - size % kPageAlignment) % kPageAlignment; }
 
 struct Footer {
-  uint64_t columns_start = 0;       // the first column's metadata
+  uint64_t columns_start = 0;       // position of the first column's metadata
   uint64_t column_table_start = 0;  // position and size of each column's metadata, 16 bytes a column
-  uint64_t buffer_table_start = 0;  // the same of the global buffers; directly behind the table of columns
-  uint32_t num_global_buffers = 0;  // the first describes the file, others belong to who wrote it
+  uint64_t buffer_table_start = 0;  // the same for the global buffers; directly after the column table
+  uint32_t num_global_buffers = 0;  // the first is the FileDescriptor, the others are those of the caller
   uint32_t num_columns = 0;
   uint16_t major = 0;
   uint16_t minor = 0;

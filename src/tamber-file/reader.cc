@@ -19,7 +19,7 @@
 namespace tamber {
 namespace {
 
-// Which file it is, open() adds.
+// open() adds the path.
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 
 // -- Opening ---------------------------------------------------------------------------------------------------------
@@ -39,7 +39,7 @@ Result<Footer> read_footer(const Buffer& tail) {
   return footer;
 }
 
-// The end of a file, which one or two reads have brought in, addressed by places in the file.
+// The last bytes of a file, addressed by their position in the file.
 struct Tail {
   uint64_t begin;
   Buffer bytes;
@@ -51,7 +51,7 @@ struct Tail {
   }
 };
 
-// A position and a size, both from the file.
+// Checks a position and a size that come from the file.
 Result<ByteRange> range_of(uint64_t position, uint64_t size, uint64_t file_size) {
   if (position > file_size || size > file_size - position)
     return damaged(fmt::format("{} bytes at {} in a file of {}", size, position, file_size));
@@ -68,7 +68,7 @@ Result<std::vector<ByteRange>> read_table(const Buffer& bytes, uint64_t file_siz
   return table;
 }
 
-// The message inside, which is of that type.
+// Returns the wrapped message. Fails if it has another type.
 Result<std::string> unwrap(const file::Encoding& encoding, std::string_view type) {
   if (!encoding.has_direct()) return damaged("a description is missing, or lies elsewhere");
   auto wrapped = TRY(decode<file::TypedMessage>(encoding.direct().encoding()));
@@ -79,7 +79,7 @@ Result<std::string> unwrap(const file::Encoding& encoding, std::string_view type
   return std::move(*wrapped.mutable_value());
 }
 
-// Of a column, or of one of its pages.
+// `message`: a column or a page.
 template <class Message>
 Result<std::vector<ByteRange>> read_buffers(const Message& message, uint64_t file_size) {
   if (message.buffer_offsets_size() != message.buffer_sizes_size()) return damaged("not all of a buffer is told");
@@ -105,7 +105,7 @@ Result<ColumnRecord> read_column(const file::ColumnMetadata& column, std::string
   return record;
 }
 
-// Older files have their version in the same place.
+// Version 0.x has its version number in the same place.
 bool is_v0(const Buffer& tail) {
   if (!tail.text().ends_with(kMagic) || tail.size() < 8) return false;
   uint16_t version[2];
@@ -121,7 +121,7 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const in
   Footer footer = TRY(read_footer(tail.bytes));
   if (footer.num_global_buffers == 0)
     return fail(kInternalError, "File did not contain any global buffers, schema expected");
-  // The two tables lie side by side, and what they tell of before them. What the first read did not bring comes now.
+  // The tables are next to each other, and the metadata is before them. Read what the first read didn't cover.
   uint64_t columns_size = uint64_t(footer.num_columns) * 16, buffers_size = uint64_t(footer.num_global_buffers) * 16;
   if (footer.buffer_table_start < columns_size) return damaged("the footer points outside of the file");
   ByteRange buffer_table = TRY(range_of(footer.buffer_table_start, buffers_size, size - kFooterSize));
@@ -158,9 +158,9 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const in
 
 // -- Reading ---------------------------------------------------------------------------------------------------------
 
-constexpr uint64_t kLeastText = 32;  // packed ones take less in the file than in memory
+constexpr uint64_t kLeastText = 32;  // compressed text is smaller in the file than in memory
 
-// Every field read has a column of its own, which the file has.
+// Checks that each field has a different column, and that the file has it.
 Result<> check_projection(const FileProjection& projection, const FileMetadata& file) {
   if (projection.schema->fields.empty())
     return fail(kInvalidInput, "Attempt to read zero columns from the file, at least one column must be specified");
@@ -209,12 +209,12 @@ struct FileRead::Plan {
   uint64_t priority;
   std::shared_ptr<SharedParts> shared;
   std::vector<RowRange> ranges = {};   // ascending
-  std::vector<uint32_t> offsets = {};  // instead, when rows come one by one or in no order
-  uint64_t gap = 0;                    // so many rows between two wanted ones are read along
+  std::vector<uint32_t> offsets = {};  // used instead of ranges for single rows, or if they are not ascending
+  uint64_t gap = 0;                    // read up to this many unwanted rows rather than start a new range
 
   mutable std::atomic<bool> advised = false;
 
-  // Once a read, whoever tunes the size of batches learns that some are large.
+  // Logs once for each read that its batches are large.
   void advise(const RecordBatch& batch) const {
     constexpr uint64_t kLarge = 10 << 20;
     constexpr std::string_view kTarget = "tamber_encoding::decoder";
@@ -227,7 +227,7 @@ struct FileRead::Plan {
                 size >> 20);
   }
 
-  // `at` is where the rows come in the read: earlier ones are fetched first.
+  // `at`: the position of the rows in the read, for their priority.
   Result<RecordBatch> decode(std::span<const RowRange> rows, uint64_t at) const {
     PageBytes bytes(file, priority + at, *shared);
     while (true) {
@@ -246,8 +246,7 @@ struct FileRead::Plan {
     }
   }
 
-  // Each row is read once, whatever the order and however often it is wanted. Rows between neighbours are read too,
-  // where that is cheaper than to leave them out.
+  // Reads rows in any order, also with duplicates: decodes each one once, and then takes them in the right order.
   Result<RecordBatch> decode(std::span<const uint32_t> rows, uint64_t at) const {
     std::vector<uint32_t> sorted(rows.begin(), rows.end());
     bool ascending = std::ranges::is_sorted(sorted, std::less_equal<>());
@@ -313,7 +312,7 @@ Result<FileReader> FileReader::open(const FileScheduler& file, std::span<const i
 uint64_t FileReader::column_bytes(const Field& field, uint32_t column) const {
   if (column >= metadata_->column_sizes.size()) return 0;
   uint64_t bytes = std::max(metadata_->column_sizes[column], metadata_->columns->unpacked_size(column));
-  // Of values that lie beside the pages, nothing but the size of the file tells.
+  // Blobs are outside of the pages: estimate their size from that of the file.
   return metadata_->format->has_blobs(field) ? bytes + file_.size() : bytes;
 }
 
@@ -337,7 +336,7 @@ uint64_t FileReader::row_bytes(const FileProjection& projection) const {
 RowSizes FileReader::row_sizes(const FileProjection& projection) const {
   RowSizes sizes;
   RowRange all{0, num_rows()};
-  uint64_t even = 0;  // bytes that every row has
+  uint64_t even = 0;  // bytes of columns that have the same size in all rows
   auto add = [&](auto& self, const Field& field, bool of_items) -> void {
     if (auto found = projection.columns.find(field.id); found != projection.columns.end()) {
       uint32_t column = found->second;
@@ -351,7 +350,7 @@ RowSizes FileReader::row_sizes(const FileProjection& projection) const {
         at = end;
       }
     }
-    // Version 2.0 counts the items of lists in their pages, not the rows.
+    // In version 2.0, the pages of list items count items, not rows.
     bool lists = field.type_id() == TypeId::List || field.type_id() == TypeId::LargeList;
     for (const Field& child : field.children)
       self(self, child, of_items || (lists && metadata_->version < FileVersion::V2_1));
@@ -383,14 +382,14 @@ Result<FileRead> FileReader::read(const RowSelection& rows, uint32_t batch_size,
       if (each.end > total || each.begin > each.end) return outside();
       if (each.begin < each.end) plan->ranges.push_back(each);
     }
-    // Pages are walked forwards, so ranges in another order are taken row by row.
+    // Decoders need ascending ranges; others are read as single rows.
     bool forwards = std::ranges::is_sorted(plan->ranges, [](const auto& a, const auto& b) { return a.begin < b.end; });
     if (!forwards) {
       Buffer offsets = TRY(rows.to_offsets());
       plan->offsets.assign(offsets.as<uint32_t>().begin(), offsets.as<uint32_t>().end());
     }
   } else {
-    // To leave out a few narrow values costs more than to decode them too. Wide ones are picked from the bytes.
+    // Decoding a few narrow values is cheaper than skipping them. Wide ones are skipped.
     uint64_t mean = std::max<uint64_t>(row_bytes(projection) / projection.arrow->fields.size(), 1);
     plan->gap = mean < 128 ? 4096 / mean : 0;
     auto offsets = rows.get_if<Buffer>()->as<uint32_t>();

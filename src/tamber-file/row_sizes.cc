@@ -5,7 +5,7 @@
 namespace tamber {
 namespace {
 
-constexpr uint64_t kMostOfRow = uint64_t(1) << 40;  // so that sums of what damaged files say stay in range
+constexpr uint64_t kMostOfRow = uint64_t(1) << 40;  // damaged files may claim any size: avoids overflow
 
 uint64_t row_at(const RowSelection& rows, uint64_t position) {
   if (auto* offsets = rows.get_if<Buffer>()) return offsets->as<uint32_t>()[position];

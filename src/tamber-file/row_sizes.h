@@ -1,4 +1,4 @@
-// How many bytes rows take in memory, estimated from the pages of their columns.
+// Estimates the size of rows in memory from the metadata of pages, so that batches can be limited by bytes.
 #pragma once
 
 #include <map>
@@ -7,23 +7,22 @@
 
 namespace tamber {
 
-// Piecewise constant: neighbours have the same size until a page of some column ends. A value; lets batches of long
-// texts end after few rows, and those of short ones in the same file after many.
+// A piecewise constant function from row to bytes: it changes where a page of some column ends. A value.
 class RowSizes {
  public:
-  // These rows take so many bytes together, beside what they took before.
+  // Adds `bytes` for all of these rows together, or for each of them.
   void add(RowRange rows, uint64_t bytes);
   void add_each(RowRange rows, uint64_t bytes_of_row);
-  // Other columns of the same rows, of which each byte counts as `times`.
+  // Adds the sizes of other columns of the same rows, multiplied by `times`.
   void add(const RowSizes& columns, uint64_t times = 1);
 
-  // How many of the selected rows, from the one at `position` on, take no more than `most_bytes`: 1 to `most_rows`.
+  // How many of the selected rows, starting with the one at `position`, fit into `most_bytes`: 1 to `most_rows`.
   uint32_t rows_within(uint64_t most_bytes, const RowSelection& rows, uint64_t position, uint32_t most_rows) const;
 
  private:
   std::map<uint64_t, uint64_t>::iterator split(uint64_t row);
 
-  std::map<uint64_t, uint64_t> bytes_ = {{0, 0}};  // of each row from this one on
+  std::map<uint64_t, uint64_t> bytes_ = {{0, 0}};  // first row of a piece -> bytes of each row in it
 };
 
 }  // namespace tamber

@@ -53,24 +53,24 @@ struct FrameV2 final : FileWriter::Frame {
   FileVersion version;
   std::unique_ptr<ColumnWriter> columns;
   const std::shared_ptr<MemoryPool> memory;
-  uint64_t reserved = 0;  // of it
+  uint64_t reserved = 0;  // in `memory`
   std::vector<file::ColumnMetadata> stored;
   std::vector<std::pair<int32_t, uint32_t>> column_of_field;
   std::vector<std::pair<uint64_t, uint64_t>> global_buffers;
-  // Being encoded, in the order in which they are written.
+  // Pages that are being encoded, in the order in which they will be written.
   struct ColumnPages {
     uint32_t column;
     std::vector<EncodedPage> pages;
   };
   std::deque<Task<ColumnPages>> pages = {};
 
-  // The columns' writer calls this.
+  // Called by ColumnWriter.
   AddPages add_pages() {
     return [this](uint32_t column, EncodePages encode) {
       pages.emplace_back(compute(), [column, encode = std::move(encode)]() mutable -> Result<ColumnPages> {
         return ColumnPages{column, TRY(encode())};
       });
-      // Enough to keep all cores at work, and no more memory than that.
+      // Two pages for each core: keeps them busy, and limits memory.
       return write_pages(2 * compute_width());
     };
   }
@@ -97,7 +97,7 @@ struct FrameV2 final : FileWriter::Frame {
     return {};
   }
 
-  // Bytes that no page has.
+  // For bytes outside of pages.
   AddBytes add_bytes() {
     return [this](const Buffer& bytes) -> Result<uint64_t> {
       uint64_t position = object.position();
@@ -127,7 +127,7 @@ struct FrameV2 final : FileWriter::Frame {
     return {};
   }
 
-  // What was deleted from a table must not live on in the dictionary that its rows shared.
+  // Dictionaries are reduced to the values in use: deleted values must not stay in the table.
   Result<> write(std::span<const ArrayPtr> fields, size_t) override {
     std::vector<ArrayPtr> compact;
     for (const ArrayPtr& field : fields) compact.push_back(TRY(compact_dictionaries({field}))[0]);
@@ -141,7 +141,7 @@ struct FrameV2 final : FileWriter::Frame {
   }
 
   Result<> keep_to_budget() {
-    while (!reserve(columns->held_bytes())) TRY(columns->add_largest(add_pages()));
+    while (!reserve(columns->buffered_bytes())) TRY(columns->flush_largest(add_pages()));
     return {};
   }
 
@@ -182,7 +182,7 @@ struct FrameV2 final : FileWriter::Frame {
     footer.num_global_buffers = static_cast<uint32_t>(buffers.size());
     footer.num_columns = static_cast<uint32_t>(column_table.size());
     VersionNumbers numbers = numbers_of(version);
-    // 2.0 files have always called themselves 0.3.
+    // Files of version 2.0 record 0.3.
     if (version == FileVersion::V2_0) numbers = {0, 3};
     footer.major = static_cast<uint16_t>(numbers.major);
     footer.minor = static_cast<uint16_t>(numbers.minor);
@@ -193,7 +193,7 @@ struct FrameV2 final : FileWriter::Frame {
   }
 };
 
-// The first failure is the last word: what the file holds after it is anybody's guess.
+// Keeps the first error, since the content of the file is undefined after it.
 template <class T>
 Result<T> keep(FileWriter::Frame& frame, Result<T> result) {
   if (!result) frame.failure = result.error();
@@ -205,7 +205,7 @@ Result<> write_batch(FileWriter::Frame& frame, const RecordBatch& batch) {
   std::vector<ArrayPtr> fields;
   const auto& given = batch.schema->fields;
   for (const Field& field : frame.schema.fields) {
-    // Mostly they come in the same order.
+    // Fast path: the batch usually has the same order.
     std::optional<size_t> index = fields.size();
     if (*index >= given.size() || given[*index]->name != field.name) index = batch.schema->index_of(field.name);
     if (!index)

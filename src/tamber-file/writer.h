@@ -1,4 +1,4 @@
-// Writing a data file.
+// Data file writer.
 #pragma once
 
 #include "platform/base/memory_budget.h"
@@ -9,55 +9,54 @@ namespace tamber {
 
 struct FileWriterOptions {
   FileVersion version = FileVersion::V2_0;
-  uint64_t column_cache_bytes = 8 << 20;  // a page begins when a column has gathered more than this
+  uint64_t column_cache_bytes = 8 << 20;  // a page ends when its column has buffered more than this
   uint64_t max_page_bytes = 0;            // 0: TAMBER_FILE_WRITER_MAX_PAGE_BYTES, or 32 MiB
-  // Version 0.x instead: how many rows each of its batches has, none without any, the last number for all that follow.
-  // When nothing is given, what one write() brings is a batch.
+  // Version 0.x: the number of rows in each batch; the last number is used for all further batches. No number may be 0.
+  // If empty, each write() makes a batch.
   std::vector<uint32_t> batch_rows = {};
-  // Version 2.x: for what all columns gather. When it is used up, the fullest get their pages earlier. Null:
+  // Version 2.x: memory budget for buffered columns. When it is used up, the largest pages are written earlier. Null:
   // writer_memory().
   std::shared_ptr<MemoryPool> memory = {};
-  // Version 0.x: ids of the fields that get page statistics (zone maps), with all their children. All when not given.
+  // Version 0.x: ids of the fields that get zone maps, with all their children; nullopt: all fields.
   std::optional<std::vector<int32_t>> statistics_fields = {};
 };
 
 struct WrittenFile {
   uint64_t num_rows = 0;
   uint64_t size = 0;
-  // Which column of the file holds a field: pairs of field id and column.
-  std::vector<std::pair<int32_t, uint32_t>> columns;
-  Schema schema = {};  // of version 0.x, whose dictionaries other files of the table have to go on with
+  std::vector<std::pair<int32_t, uint32_t>> columns;  // field id and column number
+  Schema schema = {};  // version 0.x: with its dictionaries, which further files of the table must extend
 };
 
-// Turns batches into one data file. Pages are encoded on all cores while earlier ones are written. Nobody sees the file
-// before finish(); dropped before that, nothing is left of it. After an error only dropping it is possible. One thread
-// at a time.
+// Writes batches to one data file. Pages are encoded on all cores while earlier ones are written. The file appears in
+// finish(); if the writer is destroyed before that, nothing is left. After an error it can only be destroyed. Used by
+// one thread at a time.
 class FileWriter {
  public:
-  // Refuses what is not storable before anything is written. Every field of the schema has its id.
+  // Fails if the version can't store the schema. All fields must have ids.
   static Result<FileWriter> create(ObjectWriter object, Schema schema, FileWriterOptions options = {});
   FileWriter(FileWriter&&) noexcept;
   ~FileWriter();
 
-  // Columns are found by name; more of them than the schema has are left out.
+  // Matches columns by name, and ignores those that the schema doesn't have.
   Result<> write(const RecordBatch& batch);
   // Version 2.0: writes a list that is too large for memory in parts. Appends items to the list column `column`; the
   // lists that they belong to come in a later batch, as an array with offsets but without children.
   Result<> write_items(std::string_view column, const ArrayPtr& items);
 
-  // Bytes of the caller's, found again by the number returned; in files of version 0.x, where no buffer has a number,
-  // by the position() that they begin at.
+  // Adds a buffer of the caller's, and returns its number for FileReader::global_buffer(). In version 0.x buffers have
+  // no numbers: use the position() before the call.
   Result<uint32_t> add_global_buffer(const Buffer& bytes);
-  // The later value of a key wins.
+  // Replaces an existing value of the key.
   void add_schema_metadata(std::string key, std::string value);
 
   uint64_t num_rows() const;
-  // The size so far, without what is still gathered.
+  // The size of the file so far, without buffered rows.
   uint64_t position() const;
 
   Result<WrittenFile> finish();
 
-  class Frame;  // what is around the pages; frame.h
+  class Frame;  // see frame.h
 
  private:
   explicit FileWriter(std::unique_ptr<Frame> frame);

@@ -19,26 +19,25 @@ constexpr std::string_view kSuffix = ".manifest";
 
 constexpr std::string_view kTarget = "tamber_table::io::commit::external_manifest";
 
-// So many objects come with one answer. Where programs have broken off while they gave all versions names of the other
-// scheme, that one shows both.
+// The size of a listing's page. If a migration to the other naming scheme was interrupted, the folder has names of
+// both; a page shows that.
 constexpr size_t kPage = 1000;
 
 ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
   return {name.version, info.path, info.size, name.scheme, info.etag};
 }
 
-// "….manifest-" and a random name: a manifest that is not yet published, or of which only the manifest store knows that
-// it is.
+// "N.manifest-RANDOM": a manifest that is not published yet, or only in the external manifest store.
 StorePath staged_path(const StorePath& path) {
   return path.parent().child(std::string(path.name()) + "-" + make_uuid_text());
 }
 
-// Whether the store may have done what it was asked for, or do it yet.
+// Whether the request may have succeeded, or may still succeed later.
 bool is_lost_answer(const Error& error) { return error.is(kStoreBusy) || error.is(kTimedOut) || error.is(kCancelled); }
 
 NamingScheme other(NamingScheme scheme) { return scheme == NamingScheme::V1 ? NamingScheme::V2 : NamingScheme::V1; }
 
-// Of a table in memory: one for all who use it.
+// The lock of a table in memory, shared by all its users.
 std::shared_ptr<TableLock> lock_of(const StoreClient& store, const StorePath& table) {
   static std::mutex mutex;
   static auto* locks = new std::map<std::pair<const StoreClient*, StorePath>, std::weak_ptr<TableLock>>;
@@ -50,7 +49,7 @@ std::shared_ptr<TableLock> lock_of(const StoreClient& store, const StorePath& ta
   return lock;
 }
 
-// The versions of a table in memory, held by one of many.
+// Shared lock on a table in memory.
 class SharedInMemory final : public DirectoryHandle {
  public:
   SharedInMemory(ObjectStorePtr store, const StorePath& base)
@@ -100,16 +99,16 @@ std::optional<ManifestName> parse_manifest_name(std::string_view name) {
   uint64_t number = 0;
   auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
   if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
-  // A copy called "007.manifest" is no version: nobody would find it again by its number.
+  // "007.manifest" is no version: find() would not find it by its number.
   if (digits.size() != 20 && digits.size() > 1 && digits[0] == '0') return std::nullopt;
-  // No version of the row has 20 digits of its own.
+  // V1 names have fewer than 20 digits, since versions are below 2^63.
   ManifestName parsed =
       digits.size() == 20 ? ManifestName{~number, NamingScheme::V2} : ManifestName{number, NamingScheme::V1};
   if (is_detached(parsed.version)) return std::nullopt;
   return parsed;
 }
 
-// Size and e-tag of a manifest of which only the name is known.
+// Reads size and etag of a manifest.
 Result<ManifestLocation> Versions::look_up(ManifestName name) const {
   return location_of(TRY(store_->client().head(manifest_path(base_, name.version, name.scheme))), name);
 }
@@ -121,14 +120,14 @@ Result<ManifestLocation> Versions::latest() const {
 }
 
 std::optional<int64_t> Versions::last_change() const {
-  // Only there names come in no order, so that all have to be read.
+  // Only needed on local disks: their listings are not sorted, so all names have to be read.
   if (store_->traits().remote || store_->traits().lists_in_order) return std::nullopt;
   return platform::last_change(versions_folder(base_));
 }
 
 bool Versions::is_still_newest(const ManifestLocation& version) const {
   if (!version.newest_at || version.newest_at != last_change()) return false;
-  // The clock of files is coarse: the next version may have come in the same tick.
+  // File times are coarse: the next version may have been published within the same tick.
   auto next = look_up({version.version + 1, version.scheme});
   return !next && is_not_found(next.error());
 }
@@ -150,7 +149,7 @@ Result<ManifestLocation> Versions::latest_in_store() const {
       log_warning("tamber_table::io::commit",
                   "Found V1 Manifest in a V2 directory. Use `migrate_manifest_paths_v2` to migrate the directory.");
   } else {
-    // Names cost little, what stands behind them a system call each. A version may also leave between the two.
+    // Only look up the newest: each look-up is a system call. Retry, since it may be removed in between.
     for (int tries = 3; !latest && tries; --tries) {
       std::optional<ManifestName> newest;
       for (auto& text : TRY(store_->read_directory(folder)))
@@ -186,7 +185,7 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
   auto* manifest_store = store_->manifest_store();
   if (!manifest_store) return find_in_store(version, scheme);
   if (auto entry = TRY(manifest_store->find(base_.text(), version))) return settle(*std::move(entry));
-  // Made by somebody who asked no manifest store. From now on it is known there too.
+  // Published by a writer without the manifest store: add it there.
   auto found = TRY(find_in_store(version, scheme));
   auto told = manifest_store->insert(base_.text(), {version, found.path, found.size, found.etag});
   if (!told)
@@ -196,7 +195,7 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
 }
 
 Result<ManifestLocation> Versions::find_in_store(uint64_t version, NamingScheme scheme) const {
-  // Some program may have given all manifests names of the other scheme since.
+  // The table may have been migrated to the other naming scheme.
   for (NamingScheme one : {scheme, other(scheme)}) {
     auto found = look_up({version, one});
     if (found || !is_not_found(found.error())) return found;
@@ -208,7 +207,7 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   StorePath folder = versions_folder(base_);
   auto changed = last_change();
   std::vector<ManifestLocation> versions;
-  // A version that was claimed but has no final name yet is in no listing.
+  // latest() completes a half-published version, which no listing has yet.
   if (store_->manifest_store())
     if (auto newest = latest(); !newest && !is_not_found(newest.error()))
       return std::unexpected(std::move(newest).error());
@@ -271,7 +270,7 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
   Buffer bytes = TRY(encode_manifest(manifest, indices));
   StorePath path = manifest_path(base_, manifest.version, scheme);
   if (store_->manifest_store()) return claim(manifest, bytes, path, scheme);
-  // Who met the table under other names may have been faster.
+  // A writer with the other naming scheme may have published this version.
   if (!store_->traits().remote && !is_detached(manifest.version) &&
       TRY(store_->exists(manifest_path(base_, manifest.version, other(scheme)))))
     return std::nullopt;
@@ -282,8 +281,8 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
   return std::unexpected(std::move(etag).error());
 }
 
-// With a manifest store, a version exists from the moment that he has an entry for it. All that follows can be done by
-// anybody.
+// Publishes through the external manifest store: the version exists as soon as it has an entry there. Other processes
+// may complete the remaining steps.
 Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest, const Buffer& bytes,
                                                         const StorePath& path, NamingScheme scheme) const {
   ExternalManifestStore& manifest_store = *store_->manifest_store();
@@ -291,7 +290,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   entry.etag = TRY(store_->client().put(entry.path, bytes));
   auto claimed = manifest_store.insert(base_.text(), entry);
   if (!claimed || !*claimed) {
-    // The answer may have been lost, or be that to our own repeated question.
+    // The answer may have been lost, or a retry may have found the entry of its first try.
     auto answer = manifest_store.find(base_.text(), entry.version);
     if (!answer) return unknown_outcome(entry.version, answer.error());
     auto found = *std::move(answer);
@@ -306,7 +305,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   auto settled = settle(entry);
   if (settled) return *std::move(settled);
   if (is_not_found(settled.error())) {
-    // Who dropped the table has removed the manifest. With the entry alone, nobody could use its name again.
+    // The table was dropped, and the manifest with it. Remove the entry, or the table's name could not be used again.
     TRY(manifest_store.remove(base_.text(), entry));
     return std::unexpected(std::move(settled).error());
   }
@@ -315,10 +314,10 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   return ManifestLocation{entry.version, path, entry.size, scheme, {}};
 }
 
-// Gives the manifest of an entry its final name, unless it has that. Several may do it at the same time. kNotFound when
-// there is no such file.
+// Moves the manifest of an entry to its final name, if it isn't there yet. Several processes may do this at the same
+// time. Fails with kNotFound if the file is missing.
 Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
-  // Whoever may write to the manifest store's table must not have other objects renamed or read.
+  // Check the path: write access to the manifest store must not allow reading or moving other objects.
   NamingScheme scheme = NamingScheme::V2;
   auto is_named = [&](NamingScheme one) {
     scheme = one;
@@ -335,14 +334,14 @@ Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
   if (staged == entry.path) return location();
   auto copied = store_->copy(staged, entry.path);
   if (!copied && !is_not_found(copied.error())) return std::unexpected(std::move(copied).error());
-  // A copy may have another e-tag.
+  // The etag of the copy can differ.
   auto info = TRY(store_->client().head(entry.path));
   entry.size = info.size;
   entry.etag = info.etag;
-  if (!copied) return location();  // somebody else was faster
+  if (!copied) return location();  // another process has completed it
   auto replaced = store_->manifest_store()->replace(base_.text(), entry);
   if (!replaced && !TRY(store_->manifest_store()->find(base_.text(), entry.version))) {
-    // Who drops the table has taken the entry away, but may have missed the copy.
+    // The table was dropped meanwhile: its entry is gone, but drop() may have missed the copy.
     TRY(withdraw(location()));
     return fail(kNotFound, entry.path.text());
   }
@@ -359,7 +358,7 @@ Result<> Versions::withdraw(const ManifestLocation& version) const {
       if (is_other(entry->etag)) return {};
       TRY(manifest_store->remove(base_.text(), *entry));
     }
-  // Who drops the table may be quicker, and a new one have this version too.
+  // The table may have been dropped, and replaced by a new one that has this version too.
   auto there = store_->client().head(version.path);
   if (there && is_other(there->etag)) return {};
   auto removed = there ? store_->remove(version.path) : Result<>(std::unexpected(there.error()));
@@ -370,12 +369,12 @@ Result<> Versions::drop() const {
   auto* manifest_store = store_->manifest_store();
   if (manifest_store) TRY(manifest_store->remove_all(base_.text()));
   if (!store_->traits().remote) {
-    // Tables on disk are out of the reach of writers as soon as they are moved.
+    // On disk the folder is moved away first, so writers can't interfere.
     std::optional<ExclusiveVersions> alone;
     if (store_->traits().lists_in_order) alone = TRY(hold_alone({}));
     return store_->remove_directory(base_);
   }
-  // Only what is there now: as soon as the versions are gone, somebody may make a new table.
+  // List first, then remove: once the versions are gone, a new table may be created in the same place.
   std::vector<StorePath> versions, files;
   TRY(store_->list(base_, [&](const ObjectInfo& object) {
     (object.path.parent() == versions_folder(base_) ? versions : files).push_back(object.path);
@@ -388,8 +387,8 @@ Result<> Versions::drop() const {
   return TRY(is_whole_without(files)) ? Result<>() : drop();
 }
 
-// Whether somebody made a new table, which begins with its first version, and none of its versions names one of these
-// files. Else they are of a table whose files are gone.
+// After a drop: whether the versions that exist now are those of a new table. It has version 1, and needs none of the
+// removed files.
 Result<bool> Versions::is_whole_without(const std::vector<StorePath>& removed) const {
   FileNames gone;
   for (const StorePath& path : removed) gone.insert(referenced_name(base_, path));

@@ -1,7 +1,9 @@
-// The folder _versions: a version exists exactly when its manifest is there under its final name, or when the store's
-// manifest store says so.
+// The versions of a table, and their atomic publication (optimistic concurrency): a version exists as soon as its
+// manifest is in the folder _versions under its final name. Publishing is a create-only put, so only one writer gets
+// each number.
 //
-// Whatever else lies there, files on their way and detached versions included, is passed over.
+// Stores without such a put have an external manifest store (tamber-io), which then decides which versions exist. Other
+// files in the folder are ignored: temporary ones, and detached versions.
 #pragma once
 
 #include <shared_mutex>
@@ -11,19 +13,20 @@
 
 namespace tamber {
 
-// A version may have been published or not, or may be yet, since the store's answer got lost. Who repeats the write
-// without a look may do it twice.
+// The store's answer got lost: the version may exist now, or appear later. Callers must check before they repeat the
+// write, or it may be applied twice.
 inline constexpr ErrorKind kUnknownOutcome{"UnknownOutcome", "TamberError(IO): {message}, {location}",
                                            ErrorDomain::Library};
 std::unexpected<Error> unknown_outcome(uint64_t version, const Error& why);
 
-// How manifests are named. A table keeps the scheme that it began with.
+// File names of manifests. A table keeps the scheme that it was created with.
 enum class NamingScheme : uint8_t {
   V1,  // "5.manifest"
-  V2,  // "18446744073709551610.manifest": counted down from 2^64 - 1, so that the newest one is listed first
+  V2,  // "18446744073709551610.manifest": 2^64 - 1 - version, so that listings begin with the newest one
 };
 
-// Versions from 2^63 on stand outside the row: nothing follows them, and only who knows their number finds them.
+// Detached versions have numbers from 2^63 on. They are not part of the table's history: latest() and list() skip them,
+// and no version is based on them. find() returns them.
 constexpr bool is_detached(uint64_t version) { return version >> 63; }
 
 struct ManifestLocation {
@@ -32,7 +35,7 @@ struct ManifestLocation {
   std::optional<uint64_t> size = {};
   NamingScheme scheme = NamingScheme::V2;
   std::string etag = {};  // empty: not known
-  // When the folder had last changed at a moment at which this version was the newest; local disks only.
+  // Local disks only: the modification time of the folder, read before this version was found to be the newest.
   std::optional<int64_t> newest_at = {};
 };
 
@@ -43,21 +46,21 @@ struct ManifestName {
   NamingScheme scheme;
   bool operator==(const ManifestName&) const = default;
 };
-// What a file's name says; nothing when it is not a version's final name.
+// Returns nullopt if this is not the final name of a manifest.
 std::optional<ManifestName> parse_manifest_name(std::string_view name);
 
-// What writers and cleanups of a table in memory share in place of a folder's lock.
+// Readers-writer lock of a table in memory, where there is no folder to lock.
 struct TableLock {
-  std::mutex gate;  // passed by all; who wants the table alone keeps it meanwhile, so that nobody new comes in
+  std::mutex gate;  // taken briefly by all; an exclusive locker holds it while it waits, so that it can't starve
   std::shared_mutex table;
 };
 
-// A table's versions, which nobody else holds. Lasts as long as the object, which stays on the thread that got it.
+// An exclusive lock on the versions of a table. Released by the destructor, on the thread that got it.
 class ExclusiveVersions {
  public:
-  // Removes a manifest from the folder as it was when it was locked, whatever has its name now.
+  // Removes a manifest from the locked folder, even if another folder has taken its name.
   Result<> remove(const StorePath& manifest) const;
-  // What was removed stays removed after a power cut.
+  // fsync of the folder: makes removals durable.
   Result<> sync() const { return folder_ ? folder_->sync() : Result<>(); }
 
  private:
@@ -71,56 +74,58 @@ class ExclusiveVersions {
   std::unique_lock<std::shared_mutex> table_;
 };
 
-// The versions of one table: finds them, lists them, publishes the next. Where the store has a manifest store, that one
-// says what exists, and whoever meets a version that is not quite published finishes it. A value, cheap to copy; any
-// thread may use it.
+// The versions of one table. A value, cheap to copy; any thread may use it.
+//
+// With an external manifest store, a version is published in several steps; any reader that finds it incomplete
+// finishes them.
 class Versions {
  public:
   Versions(ObjectStorePtr store, StorePath base) : store_(std::move(store)), base_(std::move(base)) {}
 
-  // kNotFound without any version.
+  // Fails with kNotFound if there is no version.
   Result<ManifestLocation> latest() const;
-  // Whether there is a table. Asks closer than latest(), which trusts the manifest store: what that one still has of a
-  // table that was dropped counts for nothing, and is removed.
+  // Whether the table exists. Unlike latest(), checks that the manifest is there: after a table was dropped, the
+  // external manifest store may still have entries. They are removed.
   Result<bool> exist() const;
-  // kNotFound when it is not there. Who knows how the table names its manifests saves a request.
+  // Fails with kNotFound if the version doesn't exist. The right `scheme` saves a request.
   Result<ManifestLocation> find(uint64_t version, NamingScheme scheme = NamingScheme::V2) const;
-  // Ascending, from `first` on.
+  // All versions from `first` on, ascending.
   Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;
 
-  // Whether nothing at all has happened since this version was seen to be the newest, unless another table lies here
-  // now. That costs next to nothing, however many there are; false when it can't be told.
+  // A cheap check, whatever the number of versions: true if the folder has not changed since this version was found to
+  // be the newest. False if it has, or if that is not known. Doesn't notice if another table has replaced this one.
   bool is_still_newest(const ManifestLocation& version) const;
 
-  // What becomes of who wants to hold the versions while a cleanup that has them alone stands still.
+  // What hold() does if another process has an exclusive lock and makes no progress for 10 s.
   enum class WhenStalled {
-    GoOn,  // after 10 s: a version that is built on the newest one takes no harm
-    Fail,  // with kTimedOut: for who needs an older version to stay
+    GoOn,  // continue without the lock: safe for versions that are based on the newest one
+    Fail,  // with kTimedOut: for callers that need an older version to stay
   };
-  // The folder of the versions as it is now; null over a network. kObjectNotFound when the table is gone. Who looks at
-  // versions while holding it, and then publishes into it, can't hit another table that took this one's place
-  // meanwhile, nor a number whose version was cleaned up. Don't hold it twice at a time, nor for long, nor let another
-  // thread drop the pointer.
+  // Takes a shared lock on the folder of the versions, and returns the folder; null for remote stores, which have no
+  // locks. Fails with kObjectNotFound if the table is gone. While the lock is held, no version is removed; and what is
+  // published through the returned handle can't end up in another table that was created in the same place. Hold it
+  // only briefly, never twice at a time, and release it on the same thread.
   Result<std::shared_ptr<DirectoryHandle>> hold(WhenStalled stalled = WhenStalled::GoOn) const;
-  // The same for who takes versions away: there is nobody else who holds it. Nothing where that can't be had; kTimedOut
-  // when others don't let go for so long, during which nobody else can begin to hold it.
+  // Takes an exclusive lock, for removing versions. Returns nullopt where there are no locks: remote stores, and some
+  // file systems. Fails with kTimedOut if it doesn't get the lock within `patience`; new shared locks have to wait
+  // meanwhile.
   Result<std::optional<ExclusiveVersions>> hold_alone(std::chrono::milliseconds patience) const;
-  // The same for a table that is to be made, before its first file is written. If nothing comes of it, the folder goes.
+  // Creates the folder of a new table, and returns it like hold(). If nothing is written into it, it is removed again.
   Result<std::shared_ptr<DirectoryHandle>> begin() const;
 
-  // Makes the manifest's version exist: all of it at once, for good, and never in place of another. Nothing when that
-  // version exists already, which may be this very one, if an answer was lost. After kUnknownOutcome it may exist,
-  // after any other error it does not.
+  // Publishes a version atomically and durably. Returns nullopt if the version exists already; if an answer of the
+  // store was lost, that can be this very one. After kUnknownOutcome the version may exist, after any other error it
+  // doesn't.
   Result<std::optional<ManifestLocation>> publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
                                                   NamingScheme scheme, DirectoryHandle* folder = nullptr) const;
 
-  // Takes back what was just published. Leaves what has taken its place.
+  // Removes a version that was just published, unless another one has replaced it.
   Result<> withdraw(const ManifestLocation& version) const;
 
-  // Removes the table, with all that its folder has. On the local file system a missing one is kNotFound.
+  // Removes the table with all its files. On local disks, fails with kNotFound if there is none.
   Result<> drop() const;
-  // Where a folder can't be held, writers may look at the versions, have the table dropped, and publish the next one.
-  // Who drops a table waits so long and looks again; writers who took longer than that look again themselves.
+  // Without locks (remote stores), a writer can publish a version after the table was dropped. So drop() waits this
+  // long and checks again, and writers whose commit took longer check themselves.
   static constexpr std::chrono::milliseconds kQuickCommit{500};
 
  private:

@@ -23,7 +23,7 @@
 namespace tamber {
 namespace {
 
-// "12 of 1, 4 of 3 to 9": how many of which size, the smallest first.
+// Distribution of sizes: "12 of 1 to 9, half of them 3 to 5".
 std::string sizes_text(std::vector<uint64_t> sizes) {
   if (sizes.empty()) return "none";
   std::ranges::sort(sizes);
@@ -31,7 +31,7 @@ std::string sizes_text(std::vector<uint64_t> sizes) {
   return fmt::format("{} of {} to {}, half of them {} to {}", sizes.size(), at(0), at(4), at(1), at(3));
 }
 
-// How a page is encoded, on one line.
+// The encoding of a page on one line.
 std::string encoding_text(const std::string& wrapped) {
   file::TypedMessage typed;
   if (!typed.ParseFromString(wrapped)) return "not readable";
@@ -87,7 +87,7 @@ class Inspector {
     ++found_.faults;
   }
 
-  // The one to look at.
+  // Describes all versions, and returns the one to inspect.
   Result<std::optional<Dataset>> versions() {
     std::optional<Dataset> wanted;
     auto list = TRY(place_->versions.list());
@@ -134,7 +134,7 @@ class Inspector {
     }
   }
 
-  // Reads every page. Nothing when the file can't even be opened.
+  // Reads every page. Returns nullopt if the file can't be opened.
   std::optional<FileReader> data_file(const StorePath& path, std::optional<uint64_t> recorded_size) {
     auto open = [&]() -> Result<FileReader> {
       uint64_t size = TRY(place_->store->size(path));
@@ -150,7 +150,7 @@ class Inspector {
     line("    version {}, {} rows, {} columns, {} bytes of pages", to_text(metadata.version), metadata.num_rows,
          metadata.column_sizes.size(),
          std::accumulate(metadata.column_sizes.begin(), metadata.column_sizes.end(), uint64_t(0)));
-    // Older files have no metadata for each column.
+    // Files of version 0.x have no column metadata.
     if (options_.with_pages && metadata.version >= FileVersion::V2_0)
       if (auto listed = pages(path); !listed) fault("{}", listed.error().display());
     FileProjection whole = FileProjection::whole(metadata);
@@ -197,7 +197,7 @@ class Inspector {
     for (uint32_t id : record.fragment_bitmap.value_or(RoaringBitmap()).to_vector())
       if (!table.fragment(id)) gone.push_back(id);
     if (record.fragment_bitmap) line("  covers fragments {}", fmt::join(record.fragment_bitmap->to_vector(), " "));
-    // Compactions and deletions leave that behind, and nothing is wrong with it.
+    // This is normal after compactions and deletions.
     if (!gone.empty()) line("  of which {} are no longer there", fmt::join(gone, " "));
 
     IndexFolder folder = index_folder(table, record.uuid);
@@ -240,7 +240,7 @@ class Inspector {
     return {};
   }
 
-  // Left by writers that failed, or by versions that were cleaned up.
+  // Left by failed writes and by removed versions.
   Result<> unnamed_files() {
     const StorePath& base = place_->base;
     const StorePath others[] = {versions_folder(base), transactions_folder(base), tags_folder(base),
@@ -260,7 +260,7 @@ class Inspector {
   std::shared_ptr<const Dataset::Place> place_;
   const InspectOptions& options_;
   Inspection found_;
-  FileNames named_;  // by some version
+  FileNames named_;  // files that some version refers to
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What is stored of a table, and whether it fits together.
+// Consistency check: prints the stored parts of a table, and verifies them.
 #pragma once
 
 #include "tamber/dataset/dataset.h"
@@ -11,11 +11,11 @@ struct Inspection {
 };
 
 struct InspectOptions {
-  OpenOptions open = {};    // with the version to look at, the newest that can be read when not given
+  OpenOptions open = {};    // its version is inspected; default: the newest that can be read
   bool with_pages = false;  // a line for each page of each column
 };
 
-// Reads all that the version needs. Of other versions only what they record. Fails where no table is.
+// Reads all files of one version, and the manifests of the others. Fails if there is no table.
 Result<Inspection> inspect(const std::string& uri, const InspectOptions& options = {});
 
 }  // namespace tamber

@@ -1,9 +1,9 @@
-// Prints what is stored of a table, and checks it:
+// Prints the stored parts of a table, and checks them:
 //
 //   scripts/build.sh check inspect && build/check/tools/inspect/inspect [--pages] [--version N] TABLE [NAME=VALUE…]
 //
-// TABLE is a folder ("data/items.tamber") or a URL, for which names and values are its storage options. Ends with 1
-// when something is wrong.
+// TABLE is a folder ("data/items.tamber") or a URL. NAME=VALUE are storage options. The exit code is 1 if there are
+// faults.
 #include <fmt/format.h>
 
 #include <cstdlib>

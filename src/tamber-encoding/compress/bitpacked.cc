@@ -8,7 +8,7 @@
 namespace tamber {
 namespace {
 
-// The bits that the largest number of a chunk needs.
+// The number of bits that the largest integer of a chunk needs.
 size_t widest(const uint8_t* chunk, size_t bytes_each) {
   uint64_t all = 0;
   for (size_t i = 0; i < kPackedValues * bytes_each; i += 8) {
@@ -16,12 +16,12 @@ size_t widest(const uint8_t* chunk, size_t bytes_each) {
     std::memcpy(&word, chunk + i, 8);
     all |= word;
   }
-  // Each word held several narrow numbers.
+  // Combine the integers in a word, if they are narrower than 64 bits.
   for (size_t bits = 32; bits >= bytes_each * 8; bits /= 2) all = (all | all >> bits) & ((uint64_t(1) << bits) - 1);
   return std::bit_width(all);
 }
 
-// A chunk is its width, as a number as wide as the values, and then the packed values.
+// A chunk is the number of bits (as an integer of the column's width), followed by the packed values.
 class BitpackedReader : public ValueReader {
  public:
   explicit BitpackedReader(size_t bytes_each) : bytes_each_(bytes_each) {}
@@ -34,7 +34,7 @@ class BitpackedReader : public ValueReader {
     std::memcpy(&width, parts[0].data(), bytes_each_);
     if (width == 0 || width > bytes_each_ * 8 || parts[0].size() != bytes_each_ + packed_size(width))
       return damaged(fmt::format("a packed chunk of {} bytes for {} bits", parts[0].size(), width));
-    // There is room for the whole chunk while its other values go.
+    // Unpack the whole chunk, then remove the values that are not wanted.
     size_t before = to.values.size();
     to.values.resize(before + kPackedValues * bytes_each_);
     std::span room(to.values.data() + before, kPackedValues * bytes_each_);
@@ -58,7 +58,7 @@ bool can_be_packed(const DataType& type) {
 Result<std::optional<ChunkedValues>> bitpacked_chunks(const Array& values) {
   if (!can_be_packed(*values.type) || values.length == 0) return std::nullopt;
   size_t bytes_each = *byte_width(*values.type), chunk_bytes = kPackedValues * bytes_each;
-  // The last chunk is filled up with zeros.
+  // The last chunk is padded with zeros.
   size_t full = (values.length - 1) / kPackedValues, rest = values.length - full * kPackedValues;
   std::vector<uint8_t> last(chunk_bytes);
   std::memcpy(last.data(), values.values.data() + full * chunk_bytes, rest * bytes_each);
@@ -67,7 +67,7 @@ Result<std::optional<ChunkedValues>> bitpacked_chunks(const Array& values) {
   std::vector<size_t> widths;
   size_t size = 0;
   for (size_t i = 0; i <= full; ++i) {
-    // No reader knows a width of 0.
+    // Readers don't support a width of 0 bits.
     widths.push_back(std::max<size_t>(1, widest(chunk(i), bytes_each)));
     size += packed_size(widths.back());
   }

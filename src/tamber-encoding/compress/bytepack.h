@@ -1,4 +1,4 @@
-// Numbers at the narrowest width of whole bytes that holds the largest of them: 0, 1, 2, 4 or 8.
+// Byte packing: unsigned integers stored with 1, 2, 4 or 8 bytes each, whichever fits the largest.
 #pragma once
 
 #include <cstring>
@@ -8,13 +8,13 @@
 
 namespace tamber {
 
-// Nothing is stored of numbers that are all 0.
+// 0 if all numbers are 0: then nothing is stored.
 constexpr size_t narrowest_width(uint64_t largest) {
   if (largest == 0) return 0;
   return largest <= UINT8_MAX ? 1 : largest <= UINT16_MAX ? 2 : largest <= UINT32_MAX ? 4 : 8;
 }
 
-// The width of so many numbers that take so many bytes.
+// The width of `numbers` integers that take `bytes` bytes.
 inline Result<size_t> stored_width(size_t bytes, size_t numbers) {
   size_t width = numbers ? bytes / numbers : 0;
   if (width != 1 && width != 2 && width != 4 && width != 8) return damaged("Invalid size");

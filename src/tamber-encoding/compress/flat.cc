@@ -10,20 +10,20 @@ namespace {
 
 using encodings::ArrayEncoding;
 
-// Chunks should leave room for levels beside them.
+// Leaves room for levels in a chunk.
 constexpr size_t kMaxChunkBytes = 8186;
 
-// Values taken apart: what lies innermost in a vector of vectors, and which items of each level are valid.
+// Nested fixed-size lists, flattened: the innermost items, and the validity of the items of each level.
 struct Items {
   struct Level {
-    size_t items;     // of this level in each value
-    Bitmap validity;  // absent when all are valid
+    size_t items;     // the number of items of this level in each value
+    Bitmap validity;  // absent if all are valid
 
     size_t bytes() const { return validity.present() ? (items + 7) / 8 : 0; }
   };
   std::vector<Level> levels;  // outermost first
-  size_t in_value = 1;        // innermost items
-  size_t bits = 0;            // of each
+  size_t in_value = 1;        // innermost items in each value
+  size_t bits = 0;            // of each innermost item
   Buffer bytes;
 
   size_t value_bits() const { return in_value * bits; }
@@ -34,7 +34,7 @@ struct Items {
   }
 };
 
-// Bits of a value that is no vector; 0 of types that are not stored so.
+// The size of a value in bits; 0 for fixed-size lists and types without a fixed width.
 size_t bits_of(const DataType& type) {
   switch (layout_of(type)) {
     case Layout::Bits: return 1;
@@ -66,12 +66,12 @@ Result<Items> take_apart(const Array& values, ArrayEncoding& description) {
   return items;
 }
 
-// The bytes of a file as bits, for as long as both live.
+// A bitmap over bytes of the file, without copying. They must outlive it.
 Bitmap bits_in(std::span<const uint8_t> bytes, size_t offset, size_t length) {
   return Bitmap(Buffer(nullptr, bytes.data(), bytes.size()), offset, length);
 }
 
-// Fixed-width values, booleans, and vectors of either.
+// Fixed-width values, booleans, and fixed-size lists of either.
 class FlatReader : public ValueReader {
  public:
   struct Level {
@@ -115,7 +115,7 @@ class FlatReader : public ValueReader {
       return fail(kNotSupported, "Non-byte aligned full-zip compression not yet supported");
     if (values.size() / width() < count) return too_short();
     if (validity_bytes_ == 0) return array_over(type_, count, std::move(values));
-    // Each value brings the validity of its items along.
+    // Each value is stored with the validity of its items.
     ValueBuilder builder(type_);
     std::vector<std::span<const uint8_t>> parts;
     for (size_t i = 0; i < count; ++i) {
@@ -167,7 +167,7 @@ class ConstantReader : public ValueReader {
 Result<ChunkedValues> flat_chunks(const Array& values, size_t most) {
   ChunkedValues chunked;
   Items items = TRY(take_apart(values, chunked.description));
-  // Chunks grow by doubling, from two values, or from eight whose last one ends within a byte.
+  // Double the size of chunks, from two values on; from eight, if values are no whole bytes.
   bool whole_bytes = items.value_bits() % 8 == 0;
   size_t bytes = 2 * (whole_bytes ? items.value_bits() / 8 + items.validity_bytes()
                                   : items.value_bits() + 8 * items.validity_bytes());
@@ -192,7 +192,7 @@ Result<ChunkedValues> flat_chunks(const Array& values, size_t most) {
   };
   size_t at = 0;
   for (; at + in_chunk <= values.length; at += in_chunk) add(at, in_chunk);
-  // Readers expect a last chunk behind the full ones, of vectors only when there is something in it.
+  // Readers expect a last chunk after the full ones; for fixed-size lists only if it is not empty.
   if (at < values.length || items.levels.empty() || at == 0) add(at, values.length - at);
 
   for (BitmapBuilder& validity : validities) chunked.buffers.push_back(std::move(validity).finish().to_buffer());
@@ -243,7 +243,7 @@ Result<ValueReaderPtr> open_flat(const ArrayEncoding& description, const TypePtr
     const auto& list = says->fixed_size_list();
     if (of->id != TypeId::FixedSizeList || list.dimension() == 0 || list.dimension() != static_cast<uint32_t>(of->size))
       return other_type();
-    // No page has values of a gigabyte.
+    // Sanity check: no page has values of a gigabyte.
     if ((in_value *= list.dimension()) > (1 << 30)) return other_type();
     levels.push_back({in_value, list.has_validity()});
     of = of->item()->type.get();

@@ -4,7 +4,7 @@
 namespace tamber {
 namespace {
 
-// The codes of texts lie in pages as texts would.
+// Codes are stored like text.
 class FsstReader : public ValueReader {
  public:
   explicit FsstReader(SymbolTable table) : table_(table) {}
@@ -22,7 +22,7 @@ class FsstReader : public ValueReader {
   }
 
  private:
-  // The builder's last ends are still those of codes.
+  // The offsets that were just appended are still those of the codes.
   Result<> unpack(std::span<const uint8_t> codes, size_t texts, ValueBuilder& to) const {
     auto* end = reinterpret_cast<uint32_t*>(to.values.data() + to.values.size());
     TRY(table_.unpack(codes, {end - texts, end}, to.bytes));

@@ -13,7 +13,7 @@ Result<Buffer> unpack_lz4(std::span<const uint8_t> packed) {
   std::memcpy(&size, packed.data(), sizeof size);
   packed = packed.subspan(sizeof size);
   if (size < 0) return failed("Parsed size prefix in buffer must not be negative.");
-  // No byte stands for more than 255.
+  // The compression ratio of LZ4 is at most 255.
   if (size > LZ4_MAX_INPUT_SIZE || static_cast<uint64_t>(size) > 255 * packed.size())
     return failed("Given size parameter is too big");
   MutableBuffer bytes(size);

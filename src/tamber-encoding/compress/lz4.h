@@ -1,4 +1,4 @@
-// Buffers packed by LZ4, as some writers of version 2.0 leave them: the size of what was packed, then one block.
+// LZ4 buffers, which some writers of format 2.0 use: the decompressed size, then one block.
 #pragma once
 
 #include "platform/arrow/buffer.h"

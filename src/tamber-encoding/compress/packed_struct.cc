@@ -4,7 +4,7 @@
 namespace tamber {
 namespace {
 
-// The bytes of each row; 0 when a field's values have no whole number of them.
+// The size of a row in bytes; 0 if a member is not of fixed width in whole bytes.
 size_t row_width(const DataType& type) {
   size_t width = 0;
   for (const auto& field : type.fields) {
@@ -48,7 +48,7 @@ Result<ChunkedValues> packed_struct_chunks(const Array& values, size_t most) {
   uint8_t* field = rows.data();
   encodings::PackedStructFixedWidthMiniBlock description;
   for (const ArrayPtr& child : values.children) {
-    // Levels know the nulls of the struct, and nothing else does. Below those there may be anything.
+    // Levels store the nulls of the struct, but not those of its members. The values of null structs are arbitrary.
     for (size_t i = 0; child->validity.present() && i < values.length; ++i)
       if (values.is_valid(i) && child->is_null(i))
         return fail(kInvalidInput, "Packed struct encoder cannot pack nullable fixed-width data blocks");

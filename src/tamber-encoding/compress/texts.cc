@@ -7,10 +7,10 @@
 namespace tamber {
 namespace {
 
-// A chunk begins with the place of each text in it, and of the end of the last. It is padded to whole words.
+// A chunk begins with 32-bit offsets: the position of each text, and the end of the last. It is padded to whole words.
 constexpr size_t kLeastChunkBytes = 8, kMaxChunkBytes = 4096;
 constexpr uint8_t kPadding = 0x48;
-// A block begins with the number of its texts and the place of their bytes. Between them are the offsets.
+// A block has a header (the number of texts, and the position of their bytes), offsets, and bytes.
 constexpr size_t kBlockHeader = 2 * sizeof(uint32_t);
 
 Result<> append_texts(ChunkOffsets offsets, RowRange wanted, std::span<const uint8_t> chunk, ValueBuilder& to) {
@@ -19,7 +19,7 @@ Result<> append_texts(ChunkOffsets offsets, RowRange wanted, std::span<const uin
   return to.check_size();
 }
 
-// Texts as they are, in any layout.
+// Uncompressed text, in all page layouts.
 class TextReader : public ValueReader {
  public:
   explicit TextReader(TypePtr type) : type_(std::move(type)) {}

@@ -7,17 +7,17 @@
 namespace tamber {
 namespace {
 
-// Less text than this is not worth a symbol table of its own, and texts of so few bytes never are.
+// FSST needs at least this much text to be worth its symbol table, and texts longer than kShortText.
 constexpr size_t kLeastForSymbols = 4 << 20;
 constexpr uint32_t kShortText = 4;
-// Texts longer than this are packed by zstd, each alone.
+// Texts longer than this are compressed with zstd, one by one.
 constexpr uint32_t kLongText = 32 << 10;
 
 std::unexpected<Error> not_implemented(std::string_view what) {
   return fail(kNotSupported, fmt::format("not yet implemented: {}", what));
 }
 
-// Texts as codes, compressed further as texts are.
+// Applies FSST, then `compress` to the codes.
 template <class Compress>
 auto with_symbols(Texts texts, Compress compress) -> decltype(compress(texts)) {
   encodings::Fsst fsst = TRY(pack_with_symbols(texts));

@@ -1,8 +1,7 @@
-// Compressors of 2.1 pages: the choice among them, what they make of a column's values, and how single chunks and
-// values are read again.
+// Value compression of format 2.1: chooses a scheme for a column, and decompresses single chunks and values.
 //
-// Values have no nulls of their own here: levels beside them tell which rows are null. A null row has a value all the
-// same, whatever it is. Only the items of vectors keep their nulls.
+// Nulls are stored in the levels (v2_1/levels.h), not here: a null row has an arbitrary value. Only the items of
+// fixed-size lists have their nulls here.
 #pragma once
 
 #include "platform/arrow/builder.h"
@@ -12,73 +11,75 @@
 
 namespace tamber {
 
-// As far as 32-bit offsets of an array reach.
+// The most text that an array with 32-bit offsets can hold.
 inline constexpr size_t kMaxTextBytes = INT32_MAX;
 
-// Values cut into chunks that can be read alone, for pages of the mini-block layout. There is always one.
+// For mini-block pages: values in chunks that can be decompressed one by one. There is at least one chunk.
 struct ChunkedValues {
   encodings::ArrayEncoding description;
-  std::vector<Buffer> buffers;   // each holds the bytes of all chunks, one behind the other
-  std::vector<uint32_t> counts;  // values of each chunk: powers of two but for the last, which may have none
-  std::vector<uint16_t> sizes;   // of chunk c in buffer b: at c * buffers.size() + b
+  std::vector<Buffer> buffers;   // each has the bytes of all chunks, concatenated
+  std::vector<uint32_t> counts;  // values in each chunk: a power of two, but for the last chunk, which may be empty
+  std::vector<uint16_t> sizes;   // the bytes of chunk c in buffer b: sizes[c * buffers.size() + b]
 };
-// `metadata` is the field's, which may ask for no compression. A chunk has no more than `most` values, a power of two
-// from 1,024 on. Values too wide for a chunk are refused.
+// `metadata`: that of the field, which may switch compression off. `most`: the maximum number of values in a chunk, a
+// power of two and at least 1,024. Fails if a value is too wide for a chunk.
 Result<ChunkedValues> compress_chunks(const Array& values, const Metadata& metadata, size_t most = 4096);
 
-// Each value alone, for pages of the full-zip layout.
+// For full-zip pages: each value is compressed alone.
 struct SingleValues {
   encodings::ArrayEncoding description;
-  size_t width = 0;  // bytes of each, or 0: then value i lies between offsets i and i + 1
+  size_t width = 0;  // the bytes of each value; 0: they vary, and value i is between offsets i and i + 1
   Buffer bytes;
   Buffer offsets;  // uint32_t
 };
 Result<SingleValues> compress_singly(const Array& values);
 
-// All values as one buffer: levels and dictionaries.
+// All values in one buffer, for dictionaries.
 struct BlockOfValues {
   encodings::ArrayEncoding description;
   Buffer bytes;
 };
 Result<BlockOfValues> compress_block(const Array& values);
 
-// Values of one column on their way from chunks into an array. Readers append to its buffers; callers see rows.
+// Collects decompressed values from several chunks into one array.
 struct ValueBuilder {
   explicit ValueBuilder(TypePtr type);
 
   size_t length() const;
-  // Zeros or empty texts, to lie under nulls.
+  // Appends zeros or empty texts, as the values of null rows.
   void append_empty(size_t count);
   Result<> append_text(std::span<const uint8_t> text);
-  // Fails when offsets cannot address so much text.
+  // Fails if there is more text than 32-bit offsets can address.
   Result<> check_size() const;
   ArrayPtr finish(Bitmap validity = {}) &&;
 
   TypePtr type;
-  MutableBuffer values;                // of fixed width; of texts, where each begins and the last ends, as uint32_t
+  MutableBuffer values;                // fixed-width values; for text, the offsets as uint32_t
   BitmapBuilder bits;                  // booleans
   MutableBuffer bytes;                 // texts
-  std::vector<ValueBuilder> children;  // a vector's items, a packed struct's fields
-  ValidityBuilder nulls;               // of a vector's items
+  std::vector<ValueBuilder> children;  // the items of fixed-size lists, the members of packed structs
+  ValidityBuilder nulls;               // of the items of fixed-size lists
 };
 
-// Reads what a page's description says. Checks all that comes from the file. Immutable; any thread may use it.
+// Decompresses the values of a page. Checks all that comes from the file. Immutable; any thread may use it.
 class ValueReader {
  public:
-  // Refuses descriptions that no page of this type can have.
+  // Fails if `description` is not valid for a column of this type.
   static Result<std::unique_ptr<const ValueReader>> open(const encodings::ArrayEncoding& description,
                                                          const TypePtr& type);
   virtual ~ValueReader() = default;
 
-  // Some values of a chunk that has `count`. `parts` are its bytes in each of the page's buffers.
+  // Mini-block pages: appends the `wanted` values of a chunk with `count` values. `parts`: its bytes in each buffer.
   virtual Result<> read_chunk(std::span<const std::span<const uint8_t>> parts, size_t count, RowRange wanted,
                               ValueBuilder& to) const;
 
-  // Of full-zip pages: the bytes that each value takes, 0 for texts, which are read one by one. An empty text was null.
+  // Full-zip pages: the bytes of each value, for read_fixed(); 0 for text, which is read one by one with read_text().
   virtual size_t width() const { return 0; }
   virtual Result<ArrayPtr> read_fixed(Buffer values, size_t count) const;
+  // Null rows have an empty `text`.
   virtual Result<> read_text(std::span<const uint8_t> text, ValueBuilder& to) const;
 
+  // Dictionaries: all values of a BlockOfValues.
   virtual Result<ArrayPtr> read_block(const Buffer& block, size_t count) const;
 };
 

@@ -12,7 +12,7 @@ Result<> unpack_zstd(std::span<const uint8_t> packed, uint64_t most, MutableBuff
   if (!stream) return fail(kOutOfMemory, "zstd");
   size_t begin = to.size(), state = 0;
   ZSTD_inBuffer in{packed.data(), packed.size(), 0};
-  // Frames need not say how much they hold.
+  // Frames don't always record their decompressed size.
   while (in.pos < in.size || state > 0) {
     size_t at = to.size(), before = in.pos;
     to.resize(at + ZSTD_DStreamOutSize());

@@ -1,11 +1,12 @@
-// zstd streams of any number of frames, as pages hold them.
+// zstd decompression for pages.
 #pragma once
 
 #include "platform/arrow/buffer.h"
 
 namespace tamber {
 
-// Appends what was packed, at most so many bytes: a damaged frame may promise any number of them.
+// Decompresses any number of frames, and appends the result to `to`. Fails if it exceeds `most` bytes: damaged frames
+// may claim any size.
 Result<> unpack_zstd(std::span<const uint8_t> packed, uint64_t most, MutableBuffer& to);
 
 }  // namespace tamber

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
-#include "tamber-core/error.h"
+#include "tamber-encoding/format.h"
 
 namespace tamber::v0 {
 namespace {
@@ -83,11 +83,15 @@ Result<ArrayPtr> ColumnDictionary::values() {
   return values_;
 }
 
+}  // namespace tamber::v0
+
+namespace tamber {
+
 Result<Schema> with_dictionaries(Schema schema, std::span<const RecordBatch> rows) {
   for (const RecordBatch& batch : rows)
     for (Field& field : schema.fields)
-      if (const Array* column = batch.find(field.name)) TRY(add_values(field, *column));
+      if (const Array* column = batch.find(field.name)) TRY(v0::add_values(field, *column));
   return schema;
 }
 
-}  // namespace tamber::v0
+}  // namespace tamber

@@ -1,4 +1,4 @@
-// The one dictionary that a column has in a file of the 0.x format.
+// Dictionary columns of format 0.x: all rows of a file share one dictionary.
 #pragma once
 
 #include <unordered_map>
@@ -8,13 +8,13 @@
 
 namespace tamber::v0 {
 
-// Rows come with dictionaries of their own. Their values are looked up in the column's, or added behind its last, so
-// that older keys keep their meaning. An empty text and a null share an entry, as they do in files.
+// Maps the dictionaries of incoming batches to the column's own. New values are appended, so that existing keys stay
+// valid. An empty text and null share an entry, as in files.
 class ColumnDictionary {
  public:
   ColumnDictionary(TypePtr type, ArrayPtr values) : type_(std::move(type)), values_(std::move(values)) {}
 
-  // What stands for the rows of a column. Fails when the key type can't count all values.
+  // The keys of the column's rows in this dictionary. Fails if there are more values than the key type can count.
   Result<Buffer> keys_of(const Array& column);
 
   // All values so far.
@@ -28,13 +28,9 @@ class ColumnDictionary {
   ArrayPtr values_;
   std::vector<ArrayPtr> added_;                     // one value each
   std::unordered_map<std::string, uint64_t> keys_;  // by the value's bytes; empty until it is needed
-  // Mostly the same dictionary comes again.
+  // Cache: most batches have the same dictionary as the last one.
   ArrayPtr last_;
   std::vector<uint64_t> last_keys_;
 };
-
-// The schema with all values that these rows bring in its dictionaries: several files can then be written from them at
-// the same time.
-Result<Schema> with_dictionaries(Schema schema, std::span<const RecordBatch> rows);
 
 }  // namespace tamber::v0

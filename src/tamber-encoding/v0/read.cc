@@ -31,7 +31,7 @@ class Reader : public ColumnReader {
     return read(field, type, prune_by_statistics(rows), columns, bytes);
   }
 
-  // Nothing tells how long texts are, so each column is taken for an equal part of the file.
+  // The size of text is not recorded: assume that all columns have equal parts of the file.
   uint64_t unpacked_size(uint32_t) const override { return file_size_ / std::max<size_t>(table_.fields.size(), 1); }
 
  private:
@@ -50,7 +50,7 @@ class Reader : public ColumnReader {
     return parts;
   }
 
-  // Goes on where bytes are missing, so that one fetch brings what all columns lack.
+  // Continues if bytes are missing, so that one fetch() reads them for all columns.
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const BatchRows> parts,
                         const FieldColumns& columns, PageBytes& bytes) const {
     uint64_t count = count_of(parts);
@@ -74,7 +74,7 @@ class Reader : public ColumnReader {
         if (!field.dictionary || !field.dictionary->values) return damaged("its dictionary is missing");
         auto keys = bytes.get_joined(TRY(find_pages(field, parts, *byte_width(*type) * 8, 0, columns)));
         if (!keys) return nullptr;
-        // A null entry is an empty text where there can't be nulls.
+        // Null entries are empty texts if the field is not nullable.
         ArrayPtr entries = field.dictionary->values;
         if (!field.nullable && entries->null_count() > 0) entries = with_validity(*entries, {});
         return dictionary_column(*array_over(type->key, count, *std::move(keys)), entries, type);
@@ -83,7 +83,7 @@ class Reader : public ColumnReader {
     }
   }
 
-  // Where values of so many bits lie, `behind` of them more than there are rows in each part.
+  // The byte ranges of values of `bits` bits. `behind`: extra values after the rows of each part.
   Result<std::vector<ByteRange>> find_pages(const Field& field, std::span<const BatchRows> parts, uint64_t bits,
                                             uint64_t behind, const FieldColumns& columns) const {
     std::vector<ByteRange> ranges;
@@ -91,7 +91,7 @@ class Reader : public ColumnReader {
     for (const auto& [batch, rows] : parts) {
       PageTable::Page page = table_.find(columns.at(field.id), batch);
       uint64_t end = rows.end + behind;
-      // Of texts their number is told, and not that of their places.
+      // The length of a text page is its number of texts, not of offsets.
       if (page.length + (is_text(field.type_id()) || is_bytes(field.type_id())) < end)
         return damaged(fmt::format("No page info found for field: {}, field_id={} batch={} with {} values", field.name,
                                    field.id, batch, end));
@@ -206,6 +206,11 @@ constinit const FileFormat kFormat{
     .has_blobs = [](const Field&) { return false; },
     .read = nullptr,
     .write = nullptr,
+    .can_hold_nulls = [](const Field& field) { return keeps_nulls(*field.type()); },
+    .can_omit_columns = false,
+    .records_columns = false,
+    .has_batches = true,
+    .shares_dictionaries = true,
 };
 
 }  // namespace tamber::v0

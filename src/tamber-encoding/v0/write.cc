@@ -22,12 +22,6 @@ Result<ArrayPtr> member_of(const Array& array, const Field& field) {
   return array.children[found - members.begin()];
 }
 
-// Whether a page can tell which rows are null.
-bool keeps_nulls(const DataType& type) {
-  const DataType& values = type.id == TypeId::Dictionary ? *type.value : type;
-  return type.id == TypeId::Null || is_text(values.id) || is_bytes(values.id);
-}
-
 bool has_nulls(const Array& array) {
   Bitmap valid = logical_validity(array);
   if (valid.present() && !valid.all()) return true;
@@ -35,6 +29,11 @@ bool has_nulls(const Array& array) {
 }
 
 }  // namespace
+
+bool keeps_nulls(const DataType& type) {
+  const DataType& values = type.id == TypeId::Dictionary ? *type.value : type;
+  return type.id == TypeId::Null || is_text(values.id) || is_bytes(values.id);
+}
 
 PageWriter::PageWriter(Schema schema) : schema_(std::move(schema)) {
   auto fields = kFormat.columns(schema_);

@@ -6,7 +6,7 @@
 namespace tamber::v2_0 {
 namespace {
 
-// No value begins at 1, so that this place is free to mean null. Empty values are at 0.
+// The position of null values; no value begins there. Empty values have position 0.
 constexpr uint64_t kNullPosition = 1;
 
 }  // namespace
@@ -40,7 +40,7 @@ Result<ArrayPtr> read_blobs(const Array& places, PageBytes& bytes) {
   uint64_t size = 0;
   for (size_t i = 0; i < places.length; ++i) {
     uint64_t end = 0;
-    // Each has a place of its own, so all together are no larger than the file.
+    // Values don't overlap, so their total size is at most that of the file.
     if (__builtin_add_overflow(positions[i], sizes[i], &end) || end > bytes.file_size() ||
         (size += sizes[i]) > bytes.file_size())
       return damaged("a value lies outside of the file");

@@ -1,15 +1,15 @@
-// Large values: each lies in the file by itself, and the pages of its column only tell where.
+// Blob columns: values are written directly to the file, and the pages hold their positions and sizes.
 #pragma once
 
 #include "tamber-encoding/format.h"
 
 namespace tamber::v2_0 {
 
-// Writes the values, and gives position and size of each.
+// Writes the values, and returns their positions and sizes.
 Result<ArrayPtr> write_blobs(const Array& values, const AddBytes& add);
-// Which of the places have a value.
+// The validity bitmap: null values are stored with a special position.
 Bitmap valid_blobs(const Array& places);
-// The values that lie there, as LargeBinary. Null when `bytes` must fetch first.
+// Reads the values as LargeBinary. Returns null if bytes are missing.
 Result<ArrayPtr> read_blobs(const Array& places, PageBytes& bytes);
 
 }  // namespace tamber::v2_0

@@ -26,18 +26,19 @@ Buffer cut(const Buffer& bytes, std::span<const ByteRange> ranges) {
   return std::move(joined).freeze();
 }
 
-// Offsets that begin at 0, from ends in which nulls are raised by an adjustment.
+// Decoded offsets and nulls of text or lists. Pages store the end of each value; for nulls, the page's adjustment is
+// added to the end.
 struct Ends {
   ValidityBuilder validity;
   std::vector<int64_t> offsets = {0};
-  std::vector<RowRange> content;  // what the values span; without empty ranges
+  std::vector<RowRange> content;  // the bytes or items of the values; no empty ranges
 };
 
 class PageDecoder {
  public:
   PageDecoder(const StoredPage& page, PageBytes& bytes) : page_(page), bytes_(bytes) {}
 
-  // Null when bytes are missing; all that is known to be needed has been asked for then.
+  // Returns null if bytes are missing, after requesting all that are known to be needed.
   Result<ArrayPtr> decode(const ArrayEncoding& encoding, const TypePtr& type, std::span<const RowRange> rows,
                           int depth = 0) {
     if (depth > kMaxDepth) return damaged("its description is nested too deeply");
@@ -80,11 +81,12 @@ class PageDecoder {
     }
   }
 
-  // Appends values or lists whose content begins at `first`. False when bytes are missing.
+  // Appends the offsets of text or lists. `first`: the position of the page's content. Returns false if bytes are
+  // missing.
   Result<bool> append_ends(const ArrayEncoding& encoding, uint64_t adjustment, std::span<const RowRange> rows,
                            uint64_t first, Ends& result, int depth = 0) {
     if (adjustment == 0 || adjustment > INT64_MAX) return damaged("its offsets have no adjustment for nulls");
-    // The end before a range is where its first value begins.
+    // The first value of a range begins where the value before it ends.
     std::vector<RowRange> wanted(rows.begin(), rows.end());
     for (RowRange& range : wanted) range.begin -= range.begin > 0;
     auto stored = TRY(decode(encoding, uint64(), wanted, depth + 1));
@@ -166,7 +168,7 @@ class PageDecoder {
     return make_boolean(std::move(joined).finish());
   }
 
-  // Of how the members would be stored alone the page tells too, but their types say all of it.
+  // The page also describes the encoding of each member, but their types are enough.
   Result<ArrayPtr> decode_packed(const encodings::PackedStruct& packed, const TypePtr& type,
                                  std::span<const RowRange> rows) {
     auto width = packed_width(*type);
@@ -195,7 +197,7 @@ class PageDecoder {
     return ranges;
   }
 
-  // Ascending ranges of a buffer one after the other. It may be compressed, and then holds at most so many bytes.
+  // Reads ascending ranges of a buffer, concatenated. `most`: the largest valid size of a compressed buffer's content.
   Result<std::optional<Buffer>> read(const encodings::Flat& flat, std::vector<ByteRange> ranges, uint64_t most) {
     if (!flat.has_compression() || flat.compression().scheme() == "none")
       return bytes_.get_joined(TRY(in_file(flat.buffer(), std::move(ranges))));
@@ -242,7 +244,7 @@ class PageDecoder {
     return make_texts(type, std::move(offsets), std::move(bytes), std::move(ends.validity).finish());
   }
 
-  // Numbers of fewer bits than their type has, as older writers stored them.
+  // Bit-packed integers, as older writers stored them.
   Result<ArrayPtr> decode_bitpacked(const encodings::Bitpacked& packed, const TypePtr& type,
                                     std::span<const RowRange> rows) {
     size_t width = layout_of(*type) == Layout::Fixed ? byte_width(*type).value_or(0) : 0;
@@ -261,7 +263,7 @@ class PageDecoder {
     for (size_t i = 0; i < rows.size(); ++i) {
       uint64_t at = rows[i].begin * bits % 8;
       for (uint64_t row = 0; row < rows[i].size(); ++row, at += bits, next += width) {
-        unsigned __int128 word = 0;  // 64 bits may lie in nine bytes
+        unsigned __int128 word = 0;  // a value of 64 bits can span nine bytes
         std::memcpy(&word, (*pieces)[i].data() + at / 8, (at + bits + 7) / 8 - at / 8);
         uint64_t value = static_cast<uint64_t>(word >> at % 8) << (64 - bits);
         value =
@@ -272,7 +274,7 @@ class PageDecoder {
     return make_fixed(type, count, std::move(values).freeze());
   }
 
-  // Numbers packed in chunks, all at one width.
+  // Bit-packed integers in chunks of 1,024, all with the same number of bits.
   Result<ArrayPtr> decode_packed_chunks(const encodings::BitpackedForNonNeg& packed, const TypePtr& type,
                                         std::span<const RowRange> rows) {
     size_t width = layout_of(*type) == Layout::Fixed ? byte_width(*type).value_or(0) : 0;
@@ -303,7 +305,7 @@ class PageDecoder {
     return make_fixed(type, count, std::move(values).freeze());
   }
 
-  // Texts as codes of a symbol table, which are stored as texts.
+  // FSST: the codes are stored like text.
   Result<ArrayPtr> decode_fsst(const ArrayEncoding& encoding, const TypePtr& type, std::span<const RowRange> rows,
                                int depth) {
     auto reader = TRY(ValueReader::open(encoding, type));
@@ -317,7 +319,7 @@ class PageDecoder {
     return std::move(texts).finish(codes->validity);
   }
 
-  // Texts that are all of one length, and so have no offsets.
+  // Text without offsets: all values have the same length.
   Result<ArrayPtr> decode_equal_texts(const encodings::FixedSizeBinary& texts, const TypePtr& type,
                                       std::span<const RowRange> rows, int depth) {
     Layout layout = layout_of(*type);
@@ -325,7 +327,7 @@ class PageDecoder {
     if ((layout != Layout::Bytes32 && layout != Layout::Bytes64) || width > INT32_MAX)
       return damaged(fmt::format("texts of {} bytes for a column of type {}", width, type->display()));
     if (layout == Layout::Bytes32 && width * count > INT32_MAX) return too_many_bytes();
-    // They are stored as one wide value each, or as bytes of which each text has so many.
+    // Stored either as one wide value for each text, or as single bytes.
     std::vector<RowRange> wanted(rows.begin(), rows.end());
     TypePtr stored = fixed_size_binary(static_cast<int32_t>(width));
     if (width > 1 && innermost(texts.bytes()).flat().bits_per_value() == 8) {
@@ -347,7 +349,7 @@ class PageDecoder {
                       stored->id == TypeId::UInt8 ? Bitmap() : values->validity);
   }
 
-  // The encoding inside, without what says which values are null.
+  // Removes the outer encoding that stores nulls.
   static const ArrayEncoding& innermost(const ArrayEncoding& encoding) {
     const ArrayEncoding* at = &encoding;
     while (at->nullable().has_no_nulls() || at->nullable().has_some_nulls())
@@ -366,7 +368,7 @@ class PageDecoder {
     return plain ? look_up(*keys, *items) : dictionary_column(*keys, items, type);
   }
 
-  // All entries, for every batch the same array. Two reads of one file may want them in different types.
+  // The whole dictionary, cached for all batches. Two reads of a file may need different types.
   Result<ArrayPtr> entries(const encodings::Dictionary& dictionary, const TypePtr& type, int depth) {
     auto slot = bytes_.shared().dictionaries.slot(page_.column, &dictionary);
     if (auto known = slot->peek(); known && *(*known)->type == *type) return *known;
@@ -376,12 +378,12 @@ class PageDecoder {
     RowRange all{0, count};
     auto items = TRY(decode(dictionary.items(), type, std::span(&all, count > 0), depth + 1));
     if (!items) return nullptr;
-    // Another thread may have been faster.
+    // Another thread may have loaded it first, with another type.
     auto kept = *TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
     return *kept->type == *type ? kept : items;
   }
 
-  // Key 0 is null, key k is entry k - 1.
+  // Key 0 means null, key k means entry k - 1.
   static Result<ArrayPtr> look_up(const Array& indices, const Array& items) {
     std::vector<uint32_t> positions(indices.length);
     ValidityBuilder valid;
@@ -397,7 +399,7 @@ class PageDecoder {
     return with_validity(*values, both(values->validity, std::move(valid).finish()));
   }
 
-  // Keys may be stored wider than the column's own: then their dictionary once outgrew these.
+  // Stored keys can be wider than the column's key type, if the dictionary of the page was too large for it.
   static Result<TypePtr> key_type(const ArrayEncoding& encoding, const TypePtr& own) {
     const ArrayEncoding& stored = innermost(encoding);
     if (stored.nullable().has_all_nulls()) return own;
@@ -413,7 +415,7 @@ class PageDecoder {
   PageBytes& bytes_;
 };
 
-// The buffer in which a page has its values as an array has them: all valid, not compressed, of fixed width.
+// The buffer of a page whose values can be copied as they are: fixed width, no nulls, not compressed.
 std::optional<ByteRange> plain_buffer(const StoredPage& page, const DataType& type) {
   const DataType* of = &type;
   const ArrayEncoding* at = &page.description;
@@ -433,7 +435,7 @@ std::optional<ByteRange> plain_buffer(const StoredPage& page, const DataType& ty
   return page.buffers[flat.buffer().buffer_index()];
 }
 
-// Numbers and vectors mostly lie in plain buffers. Those of all pages are read at once, each to its place.
+// Fast path for numbers and vectors: if all pages have plain buffers, reads them directly into one array.
 Result<std::optional<std::vector<ByteRange>>> plain_ranges(std::span<const PageRows> pages, const DataType& type) {
   size_t width = byte_width(type).value_or(0);
   if (width == 0 || type.id == TypeId::Dictionary) return std::nullopt;

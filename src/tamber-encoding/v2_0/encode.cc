@@ -36,9 +36,9 @@ Buffer join_validity(std::span<const ArrayPtr> arrays) {
   return std::move(bits).finish().to_buffer();
 }
 
-// Where each text or list ends, counted over all arrays; a null ends further than anything can, by `total` and one.
+// The end offset of each text or list, counted over all arrays. For nulls, `total` + 1 is added.
 struct RowEnds {
-  Buffer numbers = {};  // of 64 bits
+  Buffer numbers = {};  // uint64_t
   uint64_t total = 0;
 };
 
@@ -101,7 +101,7 @@ class PageEncoder {
     return encoding;
   }
 
-  // 64-bit numbers as every page of offsets has them.
+  // 64-bit offsets.
   ArrayEncoding numbers(Buffer values) {
     ArrayEncoding encoding;
     *encoding.mutable_nullable()->mutable_no_nulls()->mutable_values() = flat(64, {std::move(values)});
@@ -109,7 +109,7 @@ class PageEncoder {
   }
 
  private:
-  // The values alone, whatever lies under nulls.
+  // The values without validity; null rows have arbitrary values.
   Result<ArrayEncoding> encode_plain(std::span<const ArrayPtr> arrays) {
     const DataType& type = *arrays[0]->type;
     if (type.id == TypeId::FixedSizeList) {
@@ -133,10 +133,10 @@ class PageEncoder {
     return flat(*width * 8, std::move(pieces));
   }
 
-  // Each member is described as if it were stored alone.
+  // The description has the encoding that each member would have alone.
   Result<ArrayEncoding> encode_packed(std::span<const ArrayPtr> arrays) {
     const DataType& type = *arrays[0]->type;
-    size_t step = *packed_width(type);  // what has none is refused before
+    size_t step = *packed_width(type);  // check_storable() has refused structs without one
     ArrayEncoding encoding;
     auto& packed = *encoding.mutable_packed_struct();
     size_t count = count_rows(arrays);
@@ -193,7 +193,7 @@ class PageEncoder {
     return encoding;
   }
 
-  // What a field's metadata asks for: "none" or "zstd"; other schemes are left aside, as they always were.
+  // Compresses as the field's metadata says: "none" or "zstd". Other schemes are ignored.
   static Result<std::optional<encodings::Compression>> compress(const Metadata& metadata, std::vector<Buffer>& bytes) {
     auto scheme = metadata.find("tamber-encoding:compression");
     if (scheme == metadata.end() || (scheme->second != "none" && scheme->second != "zstd")) return std::nullopt;
@@ -218,7 +218,7 @@ class PageEncoder {
     return compression;
   }
 
-  // Few distinct texts become one byte a row. Key 0 is null, so there is room for 255 of them.
+  // Dictionary encoding with one byte for each row, if there are at most 255 distinct texts. Key 0 means null.
   Result<std::optional<ArrayEncoding>> try_dictionary(std::span<const ArrayPtr> arrays) {
     uint64_t threshold = kDictionaryRows.value();
     size_t rows = count_rows(arrays);
@@ -256,12 +256,13 @@ class PageEncoder {
     return encoding;
   }
 
-  // A column with a dictionary keeps it, page by page. Null rows point at an entry that is null.
+  // Dictionary columns: each page has its dictionary. Null rows have the key of a null entry.
   Result<ArrayEncoding> encode_dictionary_column(std::span<const ArrayPtr> arrays) {
     const DataType& type = *arrays[0]->type;
     auto joined = concat(arrays);
     if (!joined && joined.error().is(kKeyOverflow)) {
-      // Values that no row has may be too many for the keys, but what rows have must fit: readers give it back so.
+      // The joined dictionaries are too large for the key type. Use wider keys, but check that the values in use fit:
+      // readers return the column's own key type.
       std::vector<ArrayPtr> wide;
       for (const auto& array : arrays) {
         auto keys = TRY(cast(make_fixed(type.key, array->length, array->values, array->validity), uint32()));
@@ -285,7 +286,7 @@ class PageEncoder {
       uint64_t null_key = 0;
       while (null_key < items->length && items->is_valid(null_key)) ++null_key;
       if (null_key == items->length) items = TRY(concat(std::vector<ArrayPtr>{items, make_nulls(type.value, 1)}));
-      // Keys under nulls may be anything, so they are not looked at.
+      // The keys of null rows are arbitrary, and may be invalid.
       std::vector<uint64_t> with_null(column->length);
       visit_width(*byte_width(*key), [&]<class T>(T) {
         auto old = column->as<T>();

@@ -14,7 +14,7 @@ namespace {
 
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 
-// The pages that have some of the rows, which ascend.
+// The pages that contain the rows. `rows` must be ascending.
 Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {
   std::vector<PageRows> found;
   if (rows.empty()) return found;
@@ -37,8 +37,8 @@ uint64_t unpacked_size(const StoredPage& page) {
   uint64_t size = 0, most = kPageBytes.value();
   for (const ByteRange& buffer : page.buffers) size += buffer.size();
   const auto& dictionary = page.description.dictionary();
-  // A dictionary's last buffer has the texts that rows point at. Packed values may stand for any number of bytes, but
-  // pages end before they have too many.
+  // The last buffer of a dictionary has its texts, which many rows may share. Compressed values can be of any size, but
+  // writers limit the size of pages.
   if (uint64_t entries = dictionary.num_dictionary_items(); entries > 0 && !page.buffers.empty())
     size = std::max(size, std::min(page.buffers.back().size() / entries * page.num_rows, most));
   const auto& values = page.description.has_dictionary() ? dictionary.items() : page.description;
@@ -52,7 +52,7 @@ struct Column {
   std::vector<PageSize> sizes;
   uint64_t unpacked_size = 0;
 
-  // What the first page is says what all are.
+  // All pages of a column are of the same kind as its first one.
   const encodings::ArrayEncoding* kind() const { return pages.empty() ? nullptr : &pages[0].description; }
 };
 
@@ -61,10 +61,10 @@ class Reader : public ColumnReader {
   Reader(std::vector<Column> columns, PackedMembers packed)
       : columns_(std::move(columns)), packed_(std::move(packed)) {}
 
-  // Goes on where bytes are missing, so that one fetch brings what all columns lack.
+  // Continues if bytes are missing, so that one fetch() reads them for all columns.
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    // Members of a packed struct have none, whatever its page says it is.
+    // Members of packed structs have no columns, whatever the kind of the page is.
     auto found_column = columns.find(field.id);
     if (found_column == columns.end()) return damaged("a member of a struct has no column");
     uint32_t at = found_column->second;
@@ -82,7 +82,7 @@ class Reader : public ColumnReader {
   std::vector<PageSize> page_sizes(uint32_t column) const override { return columns_[column].sizes; }
 
  private:
-  // The values, or where they lie for who asks for that.
+  // Reads the values, or their positions and sizes if `type` is the type of these.
   static Result<ArrayPtr> read_places_or_blobs(const TypePtr& type, std::span<const PageRows> pages, PageBytes& bytes) {
     const TypePtr places = blob_description_field().type();
     if (type->id != TypeId::LargeBinary && !same_layout(*type, *places))
@@ -93,7 +93,7 @@ class Reader : public ColumnReader {
     return with_validity(*retyped(*found, type), valid_blobs(*found));
   }
 
-  // Texts as older writers stored them. Their bytes are the next column.
+  // Text as older writers stored it: a list column, followed by the column of its bytes.
   Result<ArrayPtr> read_byte_lists(uint32_t column, const TypePtr& type, std::span<const PageRows> pages,
                                    PageBytes& bytes) const {
     if ((!is_text(type->id) && !is_bytes(type->id)) || column + 1 == columns_.size())
@@ -197,7 +197,7 @@ std::vector<const Field*> find_columns(const Schema& schema) {
 
 bool is_packed(const Field& field) {
   if (field.type_id() != TypeId::Struct) return false;
-  // Members without ids are no fields of a table: so places of blobs are asked for.
+  // Members without ids: the positions and sizes of blobs, which are no fields of the table.
   if (!field.children.empty() && field.children[0].id < 0) return true;
   auto packed = field.metadata.find("packed");
   return packed != field.metadata.end() ? packed->second == "true" : field.metadata.contains("tamber-encoding:packed");
@@ -217,6 +217,7 @@ constinit const FileFormat kFormat{
     .has_blobs = has_blobs,
     .read = read_columns,
     .write = write_columns,
+    .separates_blobs = true,
 };
 
 }  // namespace tamber::v2_0

@@ -9,17 +9,17 @@
 namespace tamber::v2_0 {
 namespace {
 
-// The rows of one column that wait for their page.
+// A column, with the rows that wait for their page.
 struct Column {
   uint32_t index;
   enum { Values, Blobs, Lists, Rows } kind;
   const Field* field;
   std::vector<ArrayPtr> held = {};
   uint64_t held_bytes = 0;
-  uint64_t rows = 0;  // handed in; of a struct, its one page is written at the end
+  uint64_t rows = 0;  // all so far; structs need them for their only page, which is written last
 };
 
-// What lists take without their items, which are a column of their own.
+// The size of lists without their items, which are a column of their own.
 size_t offsets_size(const Array& lists) {
   return (lists.length + 1) * (lists.type->id == TypeId::List ? 4 : 8) + lists.length / 8;
 }
@@ -59,7 +59,7 @@ class Writer : public ColumnWriter {
   Result<> finish(const AddPages& add) override {
     for (Column& column : columns_) {
       TRY(add_pages(column, add));
-      // Readers learn from the first page that a struct is packed, so there must be one.
+      // Readers look at the first page to see that a struct is packed, so write an empty one.
       if (column.rows == 0 && is_packed(*column.field))
         TRY(add_page(column, add, {make_nulls(column.field->type(), 0)}));
       if (column.kind == Column::Rows)
@@ -68,13 +68,13 @@ class Writer : public ColumnWriter {
     return {};
   }
 
-  uint64_t held_bytes() const override { return held_bytes_; }
-  Result<> add_largest(const AddPages& add) override {
+  uint64_t buffered_bytes() const override { return held_bytes_; }
+  Result<> flush_largest(const AddPages& add) override {
     return add_pages(*std::ranges::max_element(columns_, {}, &Column::held_bytes), add);
   }
 
  private:
-  // Hands an array and those below it to their columns. `column` is the field's, and then the next one to use.
+  // Adds an array and its children to their columns. `column`: the field's column; advanced past those of its children.
   Result<> feed(const Field& field, const ArrayPtr& array, uint32_t& column, const AddPages& add) {
     if (!field.nullable && array->null_count() > 0)
       return fail(kInvalidInput, fmt::format("The field `{}` contained null values even though the field is marked "
@@ -103,7 +103,7 @@ class Writer : public ColumnWriter {
       }
       case Column::Rows: break;
     }
-    // The format has no place for a struct's own nulls, so they become nulls of its members.
+    // The format can't store nulls of structs, so they become nulls of the members.
     if (array->type->id != TypeId::Struct || array->children.size() != field.children.size())
       return other_type(field, *array);
     for (const Field& child : field.children) {
@@ -130,7 +130,7 @@ class Writer : public ColumnWriter {
       column.held.push_back(array);
       return add_pages(column, add);
     }
-    // What waits must not keep the caller's whole batch alive. A list's items are not wanted here at all.
+    // Copy, so that waiting rows don't keep the caller's whole batch in memory. Lists are copied without their items.
     ArrayPtr kept = array;
     if (column.kind == Column::Lists) {
       auto bare = std::make_shared<Array>(*array);
@@ -172,8 +172,8 @@ class Writer : public ColumnWriter {
   Schema schema_;
   PageLimits limits_;
   AddBytes add_bytes_;
-  std::vector<Column> columns_;          // pages on their way refer to them
-  std::vector<uint32_t> first_columns_;  // of each field of the schema
+  std::vector<Column> columns_;          // pages that are being encoded refer to them
+  std::vector<uint32_t> first_columns_;  // for each field of the schema
   uint64_t held_bytes_ = 0;              // of all columns
 };
 

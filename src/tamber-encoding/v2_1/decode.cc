@@ -20,7 +20,7 @@ T load(const uint8_t* from) {
 
 bool is_lists(int layer) { return layer != encodings::RepdefAllValidItem && layer != encodings::RepdefNullableItem; }
 
-// What the layers of a page say of its levels.
+// The meaning of a page's levels, derived from its layers.
 struct Layers {
   explicit Layers(const google::protobuf::RepeatedField<int>& stored) : all(stored.begin(), stored.end()) {
     uint16_t levels = 0;
@@ -34,14 +34,13 @@ struct Layers {
   uint16_t max_visible = UINT16_MAX;
 };
 
-// Entries of a page, or of a chunk of it, and the values that they have.
+// A range of entries of a page or chunk, with the range of their values.
 struct Run {
   size_t begin, end;
   size_t first_value, end_value;
 };
 
-// Finds wanted rows among levels that come piece by piece. `row` is the one that the entry before the first belongs to,
-// counted from 1.
+// Finds the entries of the wanted rows. `row`: the number of rows that began before the first entry.
 Result<std::vector<Run>> find_rows(std::span<const uint16_t> repetition, std::span<const uint16_t> definition,
                                    const Layers& layers, uint64_t row, std::span<const RowRange> wanted) {
   std::vector<Run> runs;
@@ -68,7 +67,7 @@ std::span<const T> part_of(std::span<const T> list, const Run& run) {
   return list.empty() ? list : list.subspan(run.begin, run.end - run.begin);
 }
 
-// A buffer of 16-bit levels as they lie in memory.
+// An aligned buffer of 16-bit levels.
 struct LevelBytes {
   explicit LevelBytes(Buffer bytes) : bytes(bytes.aligned_to(2)) {}
   LevelBytes() = default;
@@ -148,7 +147,7 @@ class PageReader {
     auto numbers = TRY(levels_.numbers_of(layers.all));
     if (layout.has_rep_compression() != (layers.rows_begin > 0)) return damaged("it has lists without levels");
 
-    // Neighbouring chunks are one read.
+    // Neighbouring chunks are read together.
     struct Stretch {
       size_t begin, end;
     };
@@ -189,7 +188,7 @@ class PageReader {
         Buffer chunk = (*pieces)[i].slice(offset, chunks[at + 1].position - chunks[at].position);
         bool first = values.length() == 0;
         TRY(read_chunk(layout, layers, numbers, *reader, chunks[at], chunks[at + 1], chunk, values));
-        // The first texts tell how long the others will be; none is longer than eight times what is stored of it.
+        // Estimate the size from the first texts. Compression makes text at most eight times smaller.
         if (has_text && first && values.length() > 0)
           values.bytes.reserve(std::min(values.bytes.size() / values.length() * expected, 8 * stored_bytes));
       }
@@ -234,7 +233,7 @@ class PageReader {
         (has_definition && definition.get().size() != entries) || (!has_repetition && entries != count))
       return damaged("a chunk's levels are not all there");
 
-    // The wanted rows among those of the chunk.
+    // Find the wanted rows in this chunk.
     uint64_t first_row = chunk.first_row - chunk.continues, end_row = next.first_row;
     auto wanted = std::ranges::upper_bound(rows_, first_row, {}, &RowRange::end);
     runs_.clear();
@@ -257,7 +256,7 @@ class PageReader {
     return {};
   }
 
-  // Null when bytes are missing.
+  // Returns null if bytes are missing.
   Result<std::shared_ptr<const PageIndex>> page_index(const encodings::MiniBlockLayout& layout) {
     if (auto known = page_.index->peek()) return known;
     std::vector<ByteRange> wanted = {TRY(buffer(0))};
@@ -317,7 +316,7 @@ class PageReader {
     if ((layout.bits_rep() > 0) != (layers.rows_begin > 0)) return damaged("it has lists without levels");
     size_t word = control_word_size(layout.bits_rep(), layout.bits_def());
     ByteRange data = TRY(buffer(0));
-    // Some writers say of levels that are all 0 that they have no bits, and write a byte for each all the same.
+    // If all levels are 0, some writers record levels of 0 bits, but still write a control word of one byte.
     bool may_have_words = word == 0 && numbers.size() > 1;
     if (may_have_words && width > 0 && data.size() % (width + 1) == 0 && data.size() / (width + 1) == page_.num_rows)
       word = 1;
@@ -349,7 +348,7 @@ class PageReader {
     return unzip(layout, word, layers, numbers, *reader, *pieces);
   }
 
-  // Whether texts, one a row, have a byte of 0 before their length.
+  // Whether each text, one for each row, has such a byte before its length.
   bool have_words(std::span<const Buffer> pieces, size_t prefix) const {
     for (size_t i = 0; i < pieces.size(); ++i) {
       std::span<const uint8_t> left = pieces[i].bytes();
@@ -364,7 +363,7 @@ class PageReader {
     return true;
   }
 
-  // The bytes of each range of rows; nothing when bytes are missing.
+  // The bytes of each range of rows; nullopt if bytes are missing.
   Result<std::optional<std::vector<ByteRange>>> indexed_ranges(ByteRange data) {
     ByteRange index = TRY(buffer(1));
     size_t width = TRY(stored_width(index.size(), page_.num_rows + 1));
@@ -430,7 +429,7 @@ class PageReader {
   PageBytes& bytes_;
   std::vector<ArrayPtr>& values_;
   LevelReader& levels_;
-  // Of the chunk that is being read.
+  // Reused for each chunk.
   std::vector<std::span<const uint8_t>> parts_;
   std::vector<Run> runs_;
 };
@@ -444,14 +443,14 @@ size_t StoredPage::index_memory() const {
 }
 
 uint64_t StoredPage::unpacked_size() const {
-  constexpr double kCode = 2;  // what a byte of texts in codes stands for, mostly
+  constexpr double kCode = 2;  // typical compression ratio of FSST
   double size = 0;
   for (const ByteRange& buffer : buffers) size += static_cast<double>(buffer.size());
   const auto& blocks = layout.mini_block_layout();
   const auto& values =
       layout.has_full_zip_layout() ? layout.full_zip_layout().value_compression() : blocks.value_compression();
   if (values.has_fsst()) size *= kCode;
-  // Packed values may stand for any number of bytes, but pages end before they have too many.
+  // Compressed values can be of any size, but writers limit the size of pages.
   auto most = static_cast<double>(kPageBytes.value());
   if (values.has_block())
     size = std::max(size, most);

@@ -1,6 +1,7 @@
-// From pages to the values of a column and their levels.
+// Page decoder of format 2.1: returns values, and the levels from which nulls and lists are rebuilt.
 //
-// What comes from a damaged file is an error or sound: everything is checked against the sizes of the page itself.
+// Damaged pages give an error or valid arrays, never invalid memory: all numbers are checked against the real size of
+// the page.
 #pragma once
 
 #include "platform/runtime/once.h"
@@ -9,20 +10,20 @@
 
 namespace tamber::v2_1 {
 
-// Where a mini-block page has its chunks, and its dictionary. Small beside the page, and needed for every read of it:
-// so it is kept for as long as the file's metadata.
+// The chunk positions and the dictionary of a mini-block page. Small, and needed by every read of the page, so it is
+// cached with the file's metadata.
 struct PageIndex {
   struct Chunk {
     uint64_t position = 0;  // in the page's second buffer
     uint64_t first_value = 0;
-    uint64_t first_row = 0;  // the first one that begins here
-    bool continues = false;  // a row of the chunk before
+    uint64_t first_row = 0;  // the first row that begins in this chunk
+    bool continues = false;  // the chunk begins with the rest of a row of the previous one
   };
-  std::vector<Chunk> chunks;  // and one more that tells where the last one ends
+  std::vector<Chunk> chunks;  // with an extra one at the end, which marks the end of the last
   ArrayPtr dictionary;        // or null
 };
 
-// A page of a column as the file's metadata describes it. Any thread may read it.
+// The metadata of a page. Any thread may read it.
 struct StoredPage {
   uint64_t first_row = 0;  // in its column
   uint64_t num_rows = 0;
@@ -30,14 +31,14 @@ struct StoredPage {
   encodings::PageLayout layout;
   std::unique_ptr<Once<PageIndex>> index = std::make_unique<Once<PageIndex>>();
 
-  // What the index will take.
+  // The size of the index in bytes, also before it is loaded.
   size_t index_memory() const;
-  // What all values take once they are read, roughly.
+  // Estimated size of all decoded values in bytes.
   uint64_t unpacked_size() const;
 };
 
-// Appends the values that some rows of the page have, as an array of that type, and their levels. Rows are counted from
-// the page's first; they ascend. False when `bytes` must fetch first.
+// Decodes rows of a page: appends an array of `type` to `values`, and the levels to `levels`. `rows` are relative to
+// the page's first row, and ascending. Returns false if bytes are missing.
 Result<bool> read_page(const StoredPage& page, std::span<const RowRange> rows, const TypePtr& type, PageBytes& bytes,
                        std::vector<ArrayPtr>& values, LevelReader& levels);
 

@@ -16,14 +16,14 @@
 namespace tamber::v2_1 {
 namespace {
 
-// Rows on their way into one page. Whether a value is null is told by the levels; its own validity is not looked at.
+// The rows of one page. Nulls are in the levels; the validity of `values` is ignored.
 struct Rows {
   ArrayPtr values;
   PageLevels levels;
   uint64_t count;
   uint64_t first;
 
-  // An entry for each value and for each list without items.
+  // The number of entries: see levels.h.
   size_t entries() const { return std::max({levels.repetition.size(), levels.definition.size(), values->length}); }
 };
 
@@ -45,13 +45,13 @@ EncodedPage encode_nulls(Rows rows) {
   encodings::PageLayout layout;
   auto& all_null = *layout.mutable_all_null_layout();
   set_layers(rows.levels, all_null.mutable_layers());
-  // One layer needs no levels: all rows are null.
+  // With one layer, all rows are null, and levels are not needed.
   if (rows.levels.layers.size() == 1 && rows.count > 0) return finish_page(rows, layout, {});
   return finish_page(rows, layout,
                      {{bytes_of(std::move(rows.levels.repetition))}, {bytes_of(std::move(rows.levels.definition))}});
 }
 
-// -- Mini-block pages: chunks of a few KiB, each read alone ----------------------------------------------------------
+// -- Mini-block pages ------------------------------------------------------------------------------------------------
 
 struct Dictionary {
   encodings::ArrayEncoding description;
@@ -70,8 +70,8 @@ void append_size(MutableBuffer& bytes, size_t size) {
   bytes.append(reinterpret_cast<const uint8_t*>(&number), sizeof(number));
 }
 
-// Nothing when a chunk would be larger than it may be: levels are not compressed, and there can be any number of lists
-// without items between two values.
+// Returns nullopt if a chunk would be too large: levels are not compressed, and there can be any number of empty lists
+// between two values.
 Result<std::optional<EncodedPage>> try_chunks(const Rows& rows, const ColumnOptions& column,
                                               const std::optional<Dictionary>& dictionary, size_t most) {
   ChunkedValues values = TRY(compress_chunks(*rows.values, column.metadata, most));
@@ -112,7 +112,7 @@ Result<std::optional<EncodedPage>> try_chunks(const Rows& rows, const ColumnOpti
     append_size(table, (size / kPartAlignment - 1) << 4 | (last ? 0 : std::countr_zero(values.counts[chunk])));
 
     if (!repetition.empty()) {
-      // The rows that end here, and how many entries belong to one that goes on in the next chunk.
+      // The rows that end in this chunk, and the entries of one that continues in the next.
       uint64_t ended = 0, open = 0;
       for (size_t i = begin; i < end; ++i) {
         ++open;
@@ -157,7 +157,7 @@ Result<std::optional<EncodedPage>> encode_chunks(const Rows& rows, const ColumnO
   return std::nullopt;
 }
 
-// -- Full-zip pages: each value behind its levels, for wide ones -----------------------------------------------------
+// -- Full-zip pages --------------------------------------------------------------------------------------------------
 
 Result<EncodedPage> encode_singly(const Rows& rows) {
   SingleValues values = TRY(compress_singly(*rows.values));
@@ -208,15 +208,15 @@ Result<EncodedPage> encode_singly(const Rows& rows) {
   return finish_page(rows, layout, std::move(buffers));
 }
 
-// -- Which layout ----------------------------------------------------------------------------------------------------
+// -- Choice of the layout --------------------------------------------------------------------------------------------
 
-// Values that repeat enough become numbers of a dictionary's entries. Only text and values of 16 bytes are looked at.
+// Dictionary encoding. Only for text and values of 16 bytes.
 struct Keyed {
   ArrayPtr keys, items;
 };
 template <class Value>
 Result<std::optional<Keyed>> number_values(const Array& values, size_t most, Value&& value) {
-  // Some taken by chance tell when there are far too many: of fewer than `most`, this many would repeat.
+  // Check a sample first: with fewer than `most` distinct values, a certain number of duplicates is expected.
   constexpr size_t kSome = 2048;
   if (values.length > 8 * kSome) {
     std::unordered_set<std::string_view> some;
@@ -257,7 +257,7 @@ Result<std::optional<Keyed>> try_dictionary(const Array& values) {
   }
 }
 
-// The bits of each value, or nothing for text.
+// The size of a value in bits; nullopt for text.
 std::optional<uint64_t> width_in_bits(const DataType& type) {
   switch (type.id) {
     case TypeId::Boolean: return 1;
@@ -284,7 +284,7 @@ size_t longest_text(const Array& values) {
                                                     : longest(values.offsets<int64_t>());
 }
 
-// Cuts rows in two, each with its levels and values.
+// Splits rows into two halves, with their levels and values.
 std::pair<Rows, Rows> halves(const Rows& rows) {
   size_t entry = 0, value = 0, row = 0;
   for (;; value += rows.levels.has_value(entry++))

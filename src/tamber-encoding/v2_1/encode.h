@@ -1,4 +1,4 @@
-// From the values of a column to its pages.
+// Page encoder of format 2.1.
 #pragma once
 
 #include "tamber-encoding/format.h"
@@ -6,7 +6,7 @@
 
 namespace tamber::v2_1 {
 
-// Some rows of a column: its values, and the structs and lists that these lie in.
+// Some rows of a column: its values, and the nulls and lists around them.
 struct ColumnPart {
   ArrayPtr values;
   Nesting around;
@@ -16,10 +16,11 @@ struct ColumnPart {
 struct ColumnOptions {
   std::string name;
   Metadata metadata;                  // the field's
-  std::optional<std::string> layout;  // what the metadata of the top field asks for: "miniblock" or "fullzip"
+  std::optional<std::string> layout;  // "miniblock" or "fullzip", if the top-level field's metadata chooses one
 };
 
-// One page, or several where many empty lists lie between few values. `first_row` is that of the file.
+// Encodes rows as one page; as several if there are too many empty lists between the values for one. `first_row`: the
+// position of the first row in the file.
 Result<std::vector<EncodedPage>> encode_column(std::span<const ColumnPart> parts, const ColumnOptions& column,
                                                uint64_t first_row);
 

@@ -67,7 +67,7 @@ PageLevels Nesting::join(std::span<const Nesting> parts) {
   std::vector<bool> used(parts[0].next_);
   for (uint16_t number : levels.definition) used[number] = true;
 
-  // Stored levels count from the inside out, and only what occurs.
+  // Stored levels are counted from the inside out, and skip what doesn't occur.
   std::vector<uint16_t> stored(parts[0].next_);
   uint16_t next = 1, number = parts[0].next_;
   for (size_t i = lists.size(); i-- > 0;) {
@@ -174,7 +174,7 @@ Result<LevelReader::Lists> LevelReader::take_lists() {
     repetition_[kept] = repetition_[entry] - 1;
     if (!missing_.empty()) missing_[kept] = missing;
     ++kept;
-    if (missing >= end) continue;  // no list, since one further out is null or empty
+    if (missing >= end) continue;  // there is no list here: an outer one is null or empty
     lists.offsets.push_back(items);
     bool valid = missing < null || missing == empty;
     validity.append(valid);

@@ -1,19 +1,19 @@
-// How pages of version 2.1 are laid out. Numbers are stored lowest byte first.
+// Page layouts of format 2.1. Numbers are little-endian.
 //
-// Mini-block pages cut narrow values into chunks, each of which can be read alone: the buffers of a page are the table
-// of chunks, the chunks, the dictionary if there is one, and for lists an index of rows.
-// - The table has 16 bits for each chunk: the logarithm of its number of values (4 bits; the last chunk has the rest),
-//   and its size in steps of 8 bytes, less one.
-// - A chunk begins with 16-bit sizes: its levels, the bytes of its repetition and of its definition levels, if the page
-//   has these, and the bytes that it has of each part of the values. Then follow these parts.
-// - The index has two 64-bit numbers for each chunk: how many rows end in it, and how many of its last entries belong
-// to
-//   a row that goes on in the next one.
+// Mini-block pages hold narrow values in small chunks; a read decodes whole chunks. Buffers: the chunk table, the
+// chunks, the dictionary (optional), and for lists the row index.
+// - The chunk table has 16 bits for each chunk: 4 bits for the logarithm of its number of values (not used for the last
+//   chunk, which has the rest), and 12 bits for its size in units of 8 bytes, minus one.
+// - A chunk begins with 16-bit numbers: how many levels it has, then the sizes of its repetition levels, its definition
+//   levels (if the page has these), and each part of its values. Then follow these parts, each padded to 8 bytes.
+// - The row index has two 64-bit numbers for each chunk: how many rows end in it, and how many entries at its end
+// belong
+//   to a row that continues in the next chunk.
 //
-// Full-zip pages are for wide values, each with its levels in front: a control word with both, for text its length, and
-// the value. Text and lists also have an index of where each row begins.
+// Full-zip pages hold wide values, which are read one by one. Each value follows its control word (both levels), and
+// text also its length. Text and lists have a second buffer with the position of each row.
 //
-// Pages without any value have the levels alone.
+// Pages without any value hold only levels.
 #pragma once
 
 #include <cstddef>
@@ -23,12 +23,12 @@ namespace tamber::v2_1 {
 
 constexpr size_t kPartAlignment = 8;
 constexpr uint8_t kPartPadding = 0xFE;
-constexpr size_t kMaxChunkBytes = 16 << 10;  // as written; the table could tell of twice that
-constexpr size_t kWide = 256;                // values from this size on are stored singly
+constexpr size_t kMaxChunkBytes = 16 << 10;  // limit of the writer; readers accept twice as much
+constexpr size_t kWide = 256;                // values from this size on get full-zip pages
 
 constexpr size_t padded(size_t size) { return (size + kPartAlignment - 1) / kPartAlignment * kPartAlignment; }
 
-// Repetition level above, definition level below.
+// The size of a control word in bytes: the repetition level in the upper bits, the definition level in the lower ones.
 constexpr size_t control_word_size(unsigned bits_rep, unsigned bits_def) {
   unsigned bits = bits_rep + bits_def;
   return bits == 0 ? 0 : bits <= 8 ? 1 : bits <= 16 ? 2 : 4;

@@ -14,7 +14,7 @@ namespace {
 
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 
-// An array, and the levels that its outer layers are still to be made from.
+// An array, with the levels from which its outer layers will be built.
 struct Nested {
   ArrayPtr array;
   LevelReader levels;
@@ -47,7 +47,7 @@ class Reader : public ColumnReader {
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    // Its members are all in other files, which also know its nulls.
+    // All members are in other files, which also have the nulls of the struct.
     if (type->id == TypeId::Struct && field.children.empty()) return make_struct(type, count_rows(rows), {});
     auto nested = TRY(read_nested(field, type, rows, columns, bytes, {}));
     if (!nested) return nullptr;
@@ -66,8 +66,8 @@ class Reader : public ColumnReader {
   std::vector<PageSize> page_sizes(uint32_t column) const override { return columns_[column].sizes; }
 
  private:
-  // `around` tells of the layers further out whether they are lists, the nearest first. Goes on where bytes are
-  // missing, so that one fetch brings what all columns lack.
+  // `around`: for each outer layer, whether it is a list; the nearest first. Continues if bytes are missing, so that
+  // one fetch() reads them for all columns.
   Result<std::optional<Nested>> read_nested(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                                             const FieldColumns& columns, PageBytes& bytes,
                                             std::vector<bool> around) const {
@@ -125,7 +125,7 @@ class Reader : public ColumnReader {
     return make_list(type, count, std::move(offsets), std::move(items), std::move(lists.validity));
   }
 
-  // Dictionary columns are stored as their values.
+  // Dictionary columns are stored as plain values.
   static Result<std::optional<Nested>> read_values(const std::vector<StoredPage>& pages, const TypePtr& type,
                                                    std::span<const RowRange> rows, PageBytes& bytes,
                                                    std::vector<bool> around) {
@@ -213,6 +213,7 @@ constinit const FileFormat kFormat{
     .has_blobs = [](const Field&) { return false; },
     .read = read_columns,
     .write = write_columns,
+    .has_null_structs = true,
 };
 
 }  // namespace tamber::v2_1

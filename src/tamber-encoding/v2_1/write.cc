@@ -8,12 +8,12 @@
 namespace tamber::v2_1 {
 namespace {
 
-// The rows of one column that wait for their page.
+// A column, with the rows that wait for their page.
 struct Column {
   ColumnOptions options;
   std::vector<ColumnPart> held = {};
   uint64_t held_bytes = 0;
-  uint64_t first_row = 0;  // of what is held
+  uint64_t first_row = 0;  // the position in the file of the first row of `held`
 };
 
 class Writer : public ColumnWriter {
@@ -27,7 +27,7 @@ class Writer : public ColumnWriter {
     }
   }
 
-  // Rows in which a single batch brings much are cut into several pages.
+  // Splits large batches into several pages.
   Result<> write(std::span<const ArrayPtr> fields, const AddPages& add) override {
     size_t first_column = 0;
     for (size_t i = 0; i < fields_.size(); ++i) {
@@ -49,17 +49,17 @@ class Writer : public ColumnWriter {
     return {};
   }
 
-  uint64_t held_bytes() const override { return held_bytes_; }
-  Result<> add_largest(const AddPages& add) override {
+  uint64_t buffered_bytes() const override { return held_bytes_; }
+  Result<> flush_largest(const AddPages& add) override {
     auto largest = std::ranges::max_element(columns_, {}, &Column::held_bytes);
     return add_page(static_cast<uint32_t>(largest - columns_.begin()), add);
   }
 
  private:
-  // Some rows on their way down to the columns.
+  // State of one write(), passed down to the leaf fields.
   struct Feeding {
     size_t rows;
-    size_t& column;  // the next one
+    size_t& column;  // the next one to fill
     const AddPages& add;
   };
 
@@ -70,7 +70,7 @@ class Writer : public ColumnWriter {
       for (const Field& child : field.children) add_columns(child, layout);
   }
 
-  // `present` are the rows of the array that do not lie in a null struct; all when it is absent.
+  // `present`: the rows of the array that are not inside a null struct; absent if all are.
   Result<> feed(const Field& field, const ArrayPtr& array, const Nesting& around, const Bitmap& present,
                 const Feeding& feeding) {
     if (!field.nullable && array->null_count() > 0 &&
@@ -94,7 +94,7 @@ class Writer : public ColumnWriter {
       }
       return {};
     }
-    // Arrow allows items in lists that are null, or that lie in a null struct; nobody will see them.
+    // Arrow allows items in lists that are null or inside a null struct. Drop them.
     ArrayPtr lists = inside.present() ? TRY(without_hidden_items(*with_validity(*array, inside))) : trimmed(*array);
     std::vector<int64_t> offsets(lists->length + 1);
     if (array->type->id == TypeId::List)
@@ -113,12 +113,12 @@ class Writer : public ColumnWriter {
     Column& column = columns_[index];
     uint64_t size = sliced_size(*values) + around.memory();
     if (size > limits_.column_cache_bytes) {
-      // A page of its own, which need not be copied together.
+      // Large enough for a page of its own: no copy needed.
       TRY(add_page(index, feeding.add));
       column.held.push_back({values, around, feeding.rows});
       return add_page(index, feeding.add);
     }
-    // What waits must not keep the caller's whole batch alive.
+    // Copy, so that waiting rows don't keep the caller's whole batch in memory.
     column.held.push_back({deep_copy(*values), around, feeding.rows});
     column.held_bytes += size;
     held_bytes_ += size;
@@ -139,7 +139,7 @@ class Writer : public ColumnWriter {
 
   std::vector<Field> fields_;
   PageLimits limits_;
-  std::vector<Column> columns_;  // pages on their way refer to them
+  std::vector<Column> columns_;  // pages that are being encoded refer to them
   uint64_t held_bytes_ = 0;      // of all columns
 };
 
@@ -148,7 +148,7 @@ class Writer : public ColumnWriter {
 Result<> check_storable(const Schema& schema) {
   for (const Field* field : schema.all_fields()) {
     if (field->type_id() != TypeId::Struct) continue;
-    // All that is known of a struct stands in its members.
+    // The nulls of a struct are stored with its members.
     if (field->children.empty())
       return fail(kNotSupported, fmt::format("column \"{}\": structs without members cannot be stored", field->name));
     if (!has_column(*field)) continue;

@@ -14,7 +14,7 @@ namespace {
 
 std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
 
-// Parts of a file whose last bytes are at hand.
+// Reads parts of a file; its last bytes are in memory already.
 class End {
  public:
   End(const FileScheduler& file, const Buffer& tail) : file_(file), tail_(tail), begin_(file.size() - tail.size()) {}
@@ -25,11 +25,11 @@ class End {
     return read_message<Message>(tail_.slice(position - begin_).bytes());
   }
 
-  // What there is of these bytes.
+  // Returns less than `size` bytes at the end of the file.
   Result<Buffer> read(uint64_t position, uint64_t size) const {
     if (position > file_.size()) return damaged("the table of its pages lies outside of the file");
     size = std::min(size, file_.size() - position);
-    // Who keeps the table should not keep all of the tail.
+    // Copy, so that the table doesn't keep the whole tail in memory.
     if (position >= begin_) return Buffer::copy_of(tail_.slice(position - begin_, size).bytes());
     return file_.read({position, position + size});
   }
@@ -47,7 +47,7 @@ Result<PageTable> read_table(const End& end, uint64_t position, std::vector<int3
   auto ids = static_cast<uint64_t>(int64_t(table.fields.back()) - table.fields.front() + 1);
   uint64_t size;
   if (__builtin_mul_overflow(ids, table.num_batches() * sizeof(PageTable::Page), &size)) size = UINT64_MAX;
-  // Fields without a page may be missing at the end.
+  // The table may be shorter if the last fields have no pages.
   table.pages = TRY(end.read(position, size));
   return table;
 }
@@ -78,7 +78,7 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, const Buffer& tail
     auto manifest = TRY(end.message<file::v0::Manifest>(stored.manifest_position()));
     metadata.schema = TRY(fields_from_messages(manifest.fields()));
     metadata.schema.metadata = metadata_from_message(manifest.metadata());
-    // A table may have given its fields other ids since, or written some of them anew elsewhere.
+    // Use the ids of the file: the table may have changed its field ids, or moved some columns to other files.
     ids = metadata.schema.field_ids();
     if (fields.empty()) TRY(load_dictionaries(metadata.schema, *file.reader()));
   } else if (ids.empty() || std::ranges::min(ids) < 0) {

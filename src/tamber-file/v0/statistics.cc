@@ -26,13 +26,13 @@ MinMax float_bounds(const Array& values) {
     max = numbers[i] > max ? numbers[i] : max;
   }
   if (min > max) std::swap(min, max);
-  // Zeros of either sign are equal.
+  // -0 equals 0, so bounds include both.
   if (min == 0) min = -T(0);
   if (max == 0) max = T(0);
   return {make_fixed(values.type, std::vector{min}), make_fixed(values.type, std::vector{max})};
 }
 
-// The least and the greatest number that a type has.
+// The smallest and the largest value of a type.
 MinMax all_numbers(const TypePtr& type) {
   size_t width = *byte_width(*type);
   bool is_signed = !is_integer(type->id) || is_signed_integer(type->id);
@@ -48,7 +48,7 @@ std::string_view cut(std::string_view text, bool characters) {
   return text.substr(0, size);
 }
 
-// Makes a text greater than all that begin with it. False when there is no such text of the same length.
+// Rounds up a truncated text, so that it is greater than all texts with this prefix. False if that is not possible.
 bool raise_bytes(std::string& text) {
   for (size_t i = text.size(); i-- > 0;)
     if (++text[i] != 0) return true;

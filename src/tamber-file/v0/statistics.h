@@ -1,5 +1,5 @@
-// What a file of the 0.x format records of its batches: how many values of a field are null, and between which bounds
-// the others lie. NaN is in no bounds.
+// Zone maps of format 0.x: the number of nulls, the minimum and the maximum of each field in each batch. NaN is
+// ignored.
 #pragma once
 
 #include "platform/arrow/appender.h"
@@ -7,17 +7,17 @@
 
 namespace tamber::v0 {
 
-// Gathers them batch by batch, for fields with an order and members of structs that have one.
+// Computes zone maps for all fields with an ordered type, also those inside of structs.
 class Statistics {
  public:
-  // Of these fields and all that is in them; of all when no ids are given.
+  // `ids`: the fields to include, with their children; nullopt: all.
   explicit Statistics(const Schema& schema, const std::optional<std::vector<int32_t>>& ids = {});
 
   Result<> add(std::span<const Field> fields, std::span<const ArrayPtr> columns);
 
-  // A row for each batch, and for each field a column that is named by its id: a struct of "null_count", "min_value"
-  // and "max_value". Long texts are cut, and their maximum raised to what no text of the batch reaches. A null is no
-  // bound.
+  // Returns a row for each batch. Columns as for FileReader::open_statistics(). Long texts are truncated, and a
+  // truncated maximum is rounded up, so that it is still an upper bound. A null minimum or maximum means that there is
+  // no bound.
   Result<RecordBatch> finish() &&;
 
  private:

@@ -30,7 +30,7 @@ class FrameV0 final : public FileWriter::Frame {
       bool whole = gathered_rows_ + count == wanted() || batch_rows_.empty();
       for (size_t i = 0; i < fields.size(); ++i) {
         ArrayPtr part = fields[i]->slice(at, count);
-        // What waits must not keep the caller's whole batch alive.
+        // Copy, so that waiting rows don't keep the caller's whole batch in memory.
         gathered_[i].push_back(whole ? std::move(part) : deep_copy(*part));
       }
       gathered_rows_ += count;
@@ -75,7 +75,7 @@ class FrameV0 final : public FileWriter::Frame {
   }
 
  private:
-  // The rows of the batch that is being gathered.
+  // The size of the current batch.
   uint32_t wanted() const {
     if (batch_rows_.empty()) return UINT32_MAX;
     return batch_rows_[std::min<size_t>(offsets_.size() - 1, batch_rows_.size() - 1)];
@@ -95,7 +95,7 @@ class FrameV0 final : public FileWriter::Frame {
     return {};
   }
 
-  // As if they were a batch of another file.
+  // Zone maps are stored like one batch of another file.
   Result<> write_statistics(file::v0::Metadata& metadata) {
     RecordBatch statistics = TRY(std::move(statistics_).finish());
     if (statistics.columns.empty()) return {};
@@ -113,9 +113,9 @@ class FrameV0 final : public FileWriter::Frame {
   PageWriter pages_;
   Statistics statistics_;
   std::vector<uint32_t> batch_rows_;
-  std::vector<std::vector<ArrayPtr>> gathered_;  // of each field, the arrays that wait for their batch
+  std::vector<std::vector<ArrayPtr>> gathered_;  // for each field, the arrays of the current batch
   uint64_t gathered_rows_ = 0;
-  google::protobuf::RepeatedField<int32_t> offsets_;  // the rows before each batch
+  google::protobuf::RepeatedField<int32_t> offsets_;  // the first row of each batch
 };
 
 }  // namespace

@@ -11,7 +11,8 @@
 namespace tamber {
 
 Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before, Manifest& next) {
-  if (TRY(next.data_format.file_version()) != FileVersion::Legacy || !has_dictionaries(*next.schema)) return {};
+  const FileFormat& format = *TRY(find_format(TRY(next.data_format.file_version())));
+  if (!format.shares_dictionaries || !has_dictionaries(*next.schema)) return {};
   std::unordered_set<std::string_view> known;
   if (before)
     for (const Fragment& fragment : *before->fragments)

@@ -80,6 +80,10 @@ Result<std::optional<Dataset>> Dataset::blobs() const {
   return TRY(load(side, TRY(side->versions.find(*version))));
 }
 
+Result<const FileFormat*> Dataset::file_format() const {
+  return find_format(TRY(manifest()->data_format.file_version()));
+}
+
 Dataset Dataset::seen_as(SchemaPtr schema) const {
   auto manifest = std::make_shared<Manifest>(*this->manifest());
   manifest->schema = std::move(schema);

@@ -11,6 +11,7 @@ namespace tamber {
 
 class Dataset;
 class FileFragment;
+struct FileFormat;
 struct Transaction;
 
 // Shared by the tables of a connection. Thread-safe.
@@ -55,6 +56,8 @@ class Dataset {
   const IndexList& indices() const { return record_->indices; }
   const ManifestLocation& location() const { return record_->location; }
   const SchemaPtr& schema() const { return manifest()->schema; }
+  // The format of the data files. Fails if the manifest names an unknown version.
+  Result<const FileFormat*> file_format() const;
 
   // The blob table, which stores the columns of storage class blob, at the version that belongs to this one. nullopt if
   // there is none.

@@ -36,7 +36,7 @@ std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::un
 // are the file's own fields sorted by id. The table may have given some of them other ids since, or have them in other
 // files.
 Result<std::vector<int32_t>> columns_of(const DataFile& file, const FileMetadata& metadata) {
-  if (metadata.version != FileVersion::Legacy) return file.column_indices;
+  if (metadata.format->records_columns) return file.column_indices;
   if (file.fields.size() != metadata.column_sizes.size())
     return fail(
         kCorruptFile, file.path,
@@ -62,8 +62,7 @@ bool is_statistics(const Field& column, const DataType& type) {
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
                                           const ScanScheduler& scheduler, uint64_t priority) {
   const Dataset& dataset = fragment.dataset();
-  FileVersion version = TRY(file_version(file.version));
-  const FileFormat& format = *TRY(find_format(version));
+  const FileFormat& format = *TRY(find_format(TRY(file_version(file.version))));
   Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, format), {}};
   Schema wanted = TRY(projection.intersection(stored, true));
   if (wanted.fields.empty()) return std::nullopt;
@@ -75,7 +74,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
     metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
-  if (metadata->version == FileVersion::Legacy && version != metadata->version)
+  if (format.records_columns && !metadata->format->records_columns)
     return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
   auto columns = TRY(columns_of(file, *metadata));
   return OpenFile{FileReader(std::move(scheduled), std::move(metadata)),
@@ -213,7 +212,7 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
     if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority)))
       state.files.push_back(std::move(*opened));
   if (auto missing = missing_columns(projection, state.files)) state.missing = missing->to_arrow();
-  state.null_structs = TRY(dataset_.manifest()->data_format.file_version()) >= FileVersion::V2_1;
+  state.null_structs = TRY(dataset_.file_format())->has_null_structs;
   if (state.files.empty() && !state.missing && !options.with_row_id && !options.with_row_address)
     return fail(kIo,
                 fmt::format("Did not find any data files for schema: {}\nfragment_id={}", projection.display(), id()));
@@ -287,7 +286,7 @@ Result<std::vector<uint32_t>> FileFragment::batch_rows() const {
 Result<FragmentStatistics> FileFragment::statistics(const Schema& fields) const {
   FragmentStatistics result;
   for (const DataFile& record : record_->files) {
-    if (TRY(file_version(record.version)) != FileVersion::Legacy) continue;
+    if (!TRY(find_format(TRY(file_version(record.version))))->has_batches) continue;
     auto file = TRY(open_file(*this, record, fields, ScanScheduler(dataset_.store()), 0));
     auto statistics = file ? TRY(file->reader.open_statistics()) : std::nullopt;
     if (!statistics) continue;

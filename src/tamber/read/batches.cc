@@ -115,8 +115,7 @@ class BatchFinder {
 };
 
 Result<std::optional<std::vector<RowRange>>> find(const FileFragment& fragment, const ExpressionPtr& condition) {
-  auto is_old = [](const DataFile& file) { return file_version(file.version) == FileVersion::Legacy; };
-  if (std::ranges::none_of(fragment.record().files, is_old)) return std::nullopt;
+  if (!TRY(fragment.dataset().file_format())->has_batches) return std::nullopt;
   const Schema& schema = *fragment.dataset().schema();
   auto paths = referenced_columns(*condition);
   std::erase_if(paths, [&](const ColumnPath& path) { return schema.path_to(path).empty(); });  // _rowid, _rowaddr

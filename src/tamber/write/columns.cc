@@ -130,8 +130,8 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
 Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns) {
   Planner planner(dataset.schema()->to_arrow());
   std::vector<ExpressionPtr> parsed;
-  // Columns of nulls need no data files, except in tables of version 0.x, which other programs couldn't read then.
-  bool only_nulls = TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy;
+  // If all values are null, no files need to be written.
+  bool only_nulls = TRY(dataset.file_format())->can_omit_columns;
   for (const auto& [name, text] : columns) {
     parsed.push_back(TRY(planner.parse_expression(text, TrailingText::Refuse)));
     const Expression& value = *parsed.back();
@@ -171,7 +171,7 @@ Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls) {
   Schema added = TRY(Schema::from_arrow(nulls));
   if (!std::ranges::all_of(added.all_fields(), &Field::nullable))
     return fail(kInvalidInput, "All-null columns must be nullable.");
-  if (TRY(dataset.manifest()->data_format.file_version()) == FileVersion::Legacy)
+  if (!TRY(dataset.file_format())->can_omit_columns)
     return fail(kNotSupported, "Cannot add all-null columns to legacy dataset version.");
   return commit_columns(dataset, *dataset.manifest()->fragments, TRY(with_fields(dataset, nulls.fields)));
 }

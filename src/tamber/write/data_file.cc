@@ -23,11 +23,12 @@ Result<DataFile> DataFileWriter::finish() {
   if (!finished) (void)store_->remove(path_);  // only the answer may have been lost
   WrittenFile written = TRY(std::move(finished));
   DataFile file{.path = std::string(path_.name()), .version = numbers_of(version_), .size = written.size};
+  const FileFormat& format = *TRY(find_format(version_));
   for (auto& [field, column] : written.columns) {
     file.fields.push_back(field);
-    if (version_ != FileVersion::Legacy) file.column_indices.push_back(static_cast<int32_t>(column));
+    if (format.records_columns) file.column_indices.push_back(static_cast<int32_t>(column));
   }
-  if (version_ == FileVersion::Legacy) schema_ = std::move(written.schema);
+  if (format.shares_dictionaries) schema_ = std::move(written.schema);
   return file;
 }
 

@@ -6,7 +6,7 @@
 
 #include "platform/arrow/appender.h"
 #include "platform/base/log.h"
-#include "tamber-encoding/v0/format.h"
+#include "tamber-encoding/format.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/paths.h"
@@ -207,13 +207,14 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
 
 Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment) {
   std::vector<int32_t> missing;
-  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return missing;
+  const FileFormat& format = *TRY(dataset.file_format());
+  if (format.can_omit_columns) return missing;
   for (const Field& field : dataset.schema()->fields) {
     auto ids = Schema{{field}}.field_ids();
     bool stored = std::ranges::any_of(fragment.files, [&](const DataFile& file) {
       return std::ranges::find_first_of(file.fields, ids) != file.fields.end();
     });
-    if (!stored && !v0::PageWriter::check(field, *make_nulls(field.type(), 1))) missing.push_back(field.id);
+    if (!stored && !(field.nullable && format.can_hold_nulls(field))) missing.push_back(field.id);
   }
   return missing;
 }

@@ -6,7 +6,7 @@
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
-#include "tamber-encoding/v0/dictionary.h"
+#include "tamber-encoding/format.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/find.h"
@@ -447,7 +447,8 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
   for (uint32_t row = 0; options.insert && row < copies.size(); ++row)
     if (!join->matched(row)) merged.inserted += copies[row] = 1;
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
-  if (version == FileVersion::Legacy) source.columns = TRY(v0::with_dictionaries(source.columns, source.batches));
+  if (TRY(dataset.file_format())->shares_dictionaries)
+    source.columns = TRY(with_dictionaries(source.columns, source.batches));
   CommitOptions commit_options{.storage_version = version};
   NewFiles files(dataset.place());
   op::Update update;

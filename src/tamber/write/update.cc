@@ -6,6 +6,7 @@
 #include "platform/engine/project.h"
 #include "platform/engine/run.h"
 #include "tamber-core/projection.h"
+#include "tamber-encoding/format.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
@@ -71,7 +72,7 @@ struct Alike {
   FragmentList fragments;        // null: all
 };
 Result<std::vector<Alike>> alike_fragments(const Dataset& dataset) {
-  if (TRY(dataset.manifest()->data_format.file_version()) != FileVersion::Legacy) return std::vector<Alike>(1);
+  if (TRY(dataset.file_format())->can_omit_columns) return std::vector<Alike>(1);
   std::map<std::vector<int32_t>, std::vector<Fragment>> by_missing;
   for (const Fragment& fragment : *dataset.manifest()->fragments)
     by_missing[TRY(missing_columns(dataset, fragment))].push_back(fragment);

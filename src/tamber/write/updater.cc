@@ -79,7 +79,7 @@ Result<> Updater::start_file(const ArrowSchema& values) {
   }
   FileVersion version = TRY(manifest.data_format.file_version());
   std::vector<uint32_t> batch_rows;
-  if (version == FileVersion::Legacy) batch_rows = TRY(fragment_.batch_rows());
+  if (TRY(find_format(version))->has_batches) batch_rows = TRY(fragment_.batch_rows());
   writer_.emplace(TRY(DataFileWriter::create(*fragment_.dataset().store(), fragment_.dataset().base(), *write_schema_,
                                              version, std::move(batch_rows))));
   return {};
