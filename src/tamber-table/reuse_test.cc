@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "tamber-table/paths.h"
-#include "tamber-table/paths.h"
 #include "tamber-table/testing.h"
 
 namespace tamber {

@@ -115,7 +115,7 @@ Result<ManifestLocation> Versions::look_up(ManifestName name) const {
 
 Result<ManifestLocation> Versions::latest() const {
   if (auto* manifest_store = store_->manifest_store())
-    if (auto entry = TRY(manifest_store->latest(base_.text()))) return settle(*std::move(entry));
+    if (auto entry = TRY(manifest_store->latest(base_.text()))) return complete(*std::move(entry));
   return latest_in_store();
 }
 
@@ -170,7 +170,7 @@ Result<ManifestLocation> Versions::latest_in_store() const {
 Result<bool> Versions::exist() const {
   if (auto* manifest_store = store_->manifest_store())
     while (auto entry = TRY(manifest_store->latest(base_.text()))) {
-      auto location = settle(*entry);
+      auto location = complete(*entry);
       if (!location && !is_not_found(location.error())) return std::unexpected(std::move(location).error());
       if (location && TRY(store_->exists(location->path))) return true;
       log_debug(kTarget, "version {} of {} has no manifest any more and is forgotten", entry->version, base_.text());
@@ -184,7 +184,7 @@ Result<bool> Versions::exist() const {
 Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) const {
   auto* manifest_store = store_->manifest_store();
   if (!manifest_store) return find_in_store(version, scheme);
-  if (auto entry = TRY(manifest_store->find(base_.text(), version))) return settle(*std::move(entry));
+  if (auto entry = TRY(manifest_store->find(base_.text(), version))) return complete(*std::move(entry));
   // Published by a writer without the manifest store: add it there.
   auto found = TRY(find_in_store(version, scheme));
   auto told = manifest_store->insert(base_.text(), {version, found.path, found.size, found.etag});
@@ -302,21 +302,21 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
       return std::nullopt;
     }
   }
-  auto settled = settle(entry);
-  if (settled) return *std::move(settled);
-  if (is_not_found(settled.error())) {
+  auto completed = complete(entry);
+  if (completed) return *std::move(completed);
+  if (is_not_found(completed.error())) {
     // The table was dropped, and the manifest with it. Remove the entry, or the table's name could not be used again.
     TRY(manifest_store.remove(base_.text(), entry));
-    return std::unexpected(std::move(settled).error());
+    return std::unexpected(std::move(completed).error());
   }
   log_warning(kTarget, "version {} of {} is published, but its manifest has no final name yet: {}", entry.version,
-              base_.text(), settled.error().display());
+              base_.text(), completed.error().display());
   return ManifestLocation{entry.version, path, entry.size, scheme, {}};
 }
 
 // Moves the manifest of an entry to its final name, if it isn't there yet. Several processes may do this at the same
 // time. Fails with kNotFound if the file is missing.
-Result<ManifestLocation> Versions::settle(VersionEntry entry) const {
+Result<ManifestLocation> Versions::complete(VersionEntry entry) const {
   // Check the path: write access to the manifest store must not allow reading or moving other objects.
   NamingScheme scheme = NamingScheme::V2;
   auto is_named = [&](NamingScheme one) {
@@ -384,12 +384,12 @@ Result<> Versions::drop() const {
   TRY(store_->remove_all(files));
   TRY(platform::pause(kQuickCommit));
   if (!TRY(exist())) return {};
-  return TRY(is_whole_without(files)) ? Result<>() : drop();
+  return TRY(belong_to_new_table(files)) ? Result<>() : drop();
 }
 
 // After a drop: whether the versions that exist now are those of a new table. It has version 1, and needs none of the
 // removed files.
-Result<bool> Versions::is_whole_without(const std::vector<StorePath>& removed) const {
+Result<bool> Versions::belong_to_new_table(const std::vector<StorePath>& removed) const {
   FileNames gone;
   for (const StorePath& path : removed) gone.insert(referenced_name(base_, path));
   auto versions = TRY(list());

@@ -133,8 +133,8 @@ class Versions {
   Result<ManifestLocation> look_up(ManifestName name) const;
   Result<ManifestLocation> latest_in_store() const;
   Result<ManifestLocation> find_in_store(uint64_t version, NamingScheme scheme) const;
-  Result<ManifestLocation> settle(VersionEntry entry) const;
-  Result<bool> is_whole_without(const std::vector<StorePath>& removed) const;
+  Result<ManifestLocation> complete(VersionEntry entry) const;
+  Result<bool> belong_to_new_table(const std::vector<StorePath>& removed) const;
   Result<std::optional<ManifestLocation>> claim(const Manifest& manifest, const Buffer& bytes, const StorePath& path,
                                                 NamingScheme scheme) const;
 

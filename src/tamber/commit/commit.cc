@@ -394,12 +394,11 @@ Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& tran
 
 // Adds blobs to the blob table, and returns its new version. That is a detached one, which nobody sees if this write
 // fails. Its rows have the row ids that the main table is about to assign.
-Result<uint64_t> add_blobs(const Dataset& newest, const Operation& blobs, const CommitOptions& options) {
+Result<Dataset> add_blobs(const Dataset& newest, const Operation& blobs, const CommitOptions& options) {
   auto side = TRY(newest.blobs());
   if (!side) return fail(kInvalidInput, "a table that was made without blob columns cannot have any");
   VersionOptions version{.storage_version = options.storage_version, .first_row_id = newest.manifest()->next_row_id};
-  auto made = publish_detached(*side, {side->version(), blobs}, version, std::max(options.attempts, 1u), nullptr);
-  return TRY(std::move(made)).version();
+  return publish_detached(*side, {side->version(), blobs}, version, std::max(options.attempts, 1u), nullptr);
 }
 
 // Creates the blob table of a new table.
@@ -445,6 +444,8 @@ class Commit {
   Error outcome(const Error& failure) const;
   // Removes the transaction file and deletion files of the last attempt, which must not have published its version.
   void remove_files();
+  // Removes the version of the blob table that this write has made, if no version of the table can refer to it.
+  void remove_blobs();
 
  private:
   struct Next {
@@ -464,10 +465,10 @@ class Commit {
   Rebase rebase_;
   std::string transaction_file_;   // once written
   std::vector<StorePath> joined_;  // deletion files of the last attempt, merged with those of others
-  std::optional<uint64_t> blob_version_;
-  uint64_t tried_ = 0;       // the version number that was last tried
-  uint32_t unseen_ = 0;      // how often it was taken, although no such version could be found
-  bool may_be_own_ = false;  // whether the version with that number may be this write's
+  std::optional<Dataset> blobs_;   // the blob table with the blobs of this write
+  uint64_t tried_ = 0;             // the version number that was last tried
+  uint32_t unseen_ = 0;            // how often it was taken, although no such version could be found
+  bool may_be_own_ = false;        // whether the version with that number may be this write's
 };
 
 Result<Dataset> Commit::attempt() {
@@ -514,7 +515,7 @@ Result<std::optional<Dataset>> Commit::look() {
     TRY(check_conflict(rebase_, *one->transaction, one->location.version));
   if (!published.empty()) {
     newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
-    blob_version_.reset();  // others may have added blobs too
+    remove_blobs();  // others may have added blobs too
     if (options_.check) TRY(options_.check(newest_));
   }
   return std::nullopt;
@@ -567,9 +568,10 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
     return fail(kRetryableCommitConflict, std::to_string(newest_.version()),
                 "Files of this write were removed before it was done, as if it had broken off. Please retry.");
 
-  if (transaction.blobs && !blob_version_) blob_version_ = TRY(add_blobs(newest_, *transaction.blobs, options_));
-  NextVersion version = TRY(version_after(
-      newest_, transaction, {.storage_version = options_.storage_version, .blob_version = blob_version_}));
+  if (transaction.blobs && !blobs_) blobs_ = TRY(add_blobs(newest_, *transaction.blobs, options_));
+  auto blob_version = blobs_ ? std::optional(blobs_->version()) : std::nullopt;
+  NextVersion version = TRY(
+      version_after(newest_, transaction, {.storage_version = options_.storage_version, .blob_version = blob_version}));
   return Next{std::move(transaction), transaction_file_, std::move(version)};
 }
 
@@ -584,6 +586,13 @@ void Commit::remove_files() {
   if (!transaction_file_.empty()) joined_.push_back(transaction_path(newest_.base(), transaction_file_));
   transaction_file_.clear();
   for (const StorePath& path : std::exchange(joined_, {})) (void)newest_.store()->remove(path);
+}
+
+void Commit::remove_blobs() {
+  if (!blobs_) return;
+  (void)blobs_->store()->remove(blobs_->location().path);
+  (void)blobs_->store()->remove(transaction_path(blobs_->base(), *blobs_->manifest()->transaction_file));
+  blobs_.reset();
 }
 
 Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held,
@@ -639,7 +648,10 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   auto made = retry_write({.conflicts = 0}, !read.store()->traits().remote, [&] { return commit.attempt(); });
   if (made) return made;
   Error failure = commit.outcome(made.error());
-  if (!failure.is(kUnknownOutcome)) commit.remove_files();
+  if (!failure.is(kUnknownOutcome)) {
+    commit.remove_files();
+    commit.remove_blobs();
+  }
   return std::unexpected(std::move(failure));
 }
 
@@ -672,7 +684,7 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   if (!TRY(dataset.store()->exists(dataset.location().path)))
     return unknown_change(dataset.version(), Error(kNotFound, dataset.location().path.text()));
   VersionOptions version{.storage_version = options.storage_version};
-  if (transaction.blobs) version.blob_version = TRY(add_blobs(dataset, *transaction.blobs, options));
+  if (transaction.blobs) version.blob_version = TRY(add_blobs(dataset, *transaction.blobs, options)).version();
   return publish_detached(dataset, transaction, version, options.attempts, held.get());
 }
 

@@ -6,11 +6,13 @@
 #include "platform/arrow/text.h"
 #include "platform/store/testing.h"
 #include "tamber-table/testing.h"
+#include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
 #include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
+#include "tamber/write/fragments.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
@@ -53,6 +55,12 @@ std::vector<std::string> unnamed_files(const Dataset& table) {
   return unnamed;
 }
 
+std::shared_ptr<const Dataset::Place> table_in(std::shared_ptr<FailingStore> client) {
+  return std::make_shared<const Dataset::Place>(
+      "t", StorePath().child("t"), std::make_shared<const ObjectStore>(std::move(client), StoreOptions(), nullptr),
+      std::make_shared<Session>(), Cache::disabled());
+}
+
 TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
   auto columns = schema({field("id", int64(), false), field("n", int64())});
   auto part = schema({field("id", int64(), false), field("n", int64())});
@@ -93,9 +101,7 @@ TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
         Failure failure{.afterwards = afterwards};
         auto client = std::make_shared<FailingStore>(failure);
         client->shape = {.at_once = 4};
-        auto place = std::make_shared<const Dataset::Place>(
-            "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), nullptr),
-            std::make_shared<Session>(), Cache::disabled());
+        auto place = table_in(client);
         Manifest empty = version_of({});
         Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
         table =
@@ -134,6 +140,49 @@ TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
   EXPECT_GT(failures, 20);
 }
 
+TEST(Writes, LeaveNothingInTheBlobTableWhenTheyFail) {
+  auto columns =
+      schema({field("id", int64()), field("video", binary(), true, {{std::string(kStorageClassKey), "blob"}})});
+  auto rows = [&] { return stream_of(columns, {parse_batch(columns, R"([{"id":1,"video":"a"}])").value()}); };
+  Schema all = Schema::from_arrow(*columns).value();
+  auto blobs = std::make_shared<const Schema>(all.of_class(StorageClass::Blob));
+  int failures = 0;
+  for (bool afterwards : {false, true})
+    for (int n = 1;; ++n) {
+      SCOPED_TRACE(fmt::format("call {}{}", n, afterwards ? ", afterwards" : ""));
+      Failure failure{.afterwards = afterwards};
+      auto place = table_in(std::make_shared<FailingStore>(failure));
+      NewRows first = write_rows(*place, all, *rows(), FileVersion::V2_0).value();
+      op::Overwrite create{first.fragments, std::make_shared<const Schema>(all)};
+      Dataset table =
+          commit(place, {.read_version = 0, .operation = create, .blobs = op::Overwrite{first.blobs, blobs}},
+                 CreateOptions())
+              .value();
+
+      failure.failing = n;
+      auto made = insert(table, *rows(), {.mode = WriteMode::Append});
+      bool called = failure.failing == 0;
+      failure.failing = 0;
+      std::set<std::string> needed, there;
+      for (uint64_t version = 1; version <= table.latest_version().value(); ++version) {
+        Dataset side = table.checkout(version).value().blobs().value().value();
+        FileNames files;
+        add_files(*side.manifest(), {}, files);
+        needed.insert(files.begin(), files.end());
+        needed.emplace(side.location().path.relative_to(side.base()));
+      }
+      StorePath folder = blobs_folder(table.base());
+      ASSERT_TRUE(table.store()->list(folder, [&](const ObjectInfo& file) {
+        there.emplace(file.path.relative_to(folder));
+        return true;
+      }));
+      EXPECT_EQ(there, needed) << (made ? "" : made.error().display());
+      failures += !made;
+      if (!called || testing::Test::HasFailure()) break;
+    }
+  EXPECT_GT(failures, 10);
+}
+
 // Whoever finds a version that a broken drop left finds all of it.
 TEST(Writes, AreThereWholeOrNotAtAllWhenADropBreaksOff) {
   auto columns = schema({field("id", int64())});
@@ -142,9 +191,7 @@ TEST(Writes, AreThereWholeOrNotAtAllWhenADropBreaksOff) {
     Failure failure;
     auto client = std::make_shared<FailingStore>(failure);
     client->shape = {.at_once = 1};
-    auto place = std::make_shared<const Dataset::Place>(
-        "t", StorePath().child("t"), std::make_shared<const ObjectStore>(client, StoreOptions(), nullptr),
-        std::make_shared<Session>(), Cache::disabled());
+    auto place = table_in(client);
     Manifest empty = version_of({});
     Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
     table = insert(table, *stream_of(columns, {parse_batch(columns, R"([{"id":1},{"id":2}])").value()}),

@@ -148,6 +148,7 @@ NewFiles::~NewFiles() {
   if (std::uncaught_exceptions() > 0) return;
   (void)catching([&] {
     remove_files(*table_->store, table_->base, fragments_);
+    remove_files(*table_->store, blobs_folder(table_->base), blobs_);
     return Result<>();
   });
 }
@@ -155,6 +156,12 @@ NewFiles::~NewFiles() {
 void NewFiles::add(const std::vector<Fragment>& fragments) {
   std::lock_guard lock(mutex_);
   fragments_.insert(fragments_.end(), fragments.begin(), fragments.end());
+}
+
+void NewFiles::add(const NewRows& rows) {
+  add(rows.fragments);
+  std::lock_guard lock(mutex_);
+  blobs_.insert(blobs_.end(), rows.blobs.begin(), rows.blobs.end());
 }
 
 void NewFiles::add_last(const Fragment& before, const Fragment& now) {
@@ -184,14 +191,13 @@ bool NewFiles::are_used() const {
 }
 
 Result<Dataset> NewFiles::after(Result<Dataset> made) {
-  if (made)
-    std::erase_if(fragments_, [&](const Fragment& one) {
-      if (!one.deletion_file) return true;
-      auto fragment = made->fragment(one.id);
-      return fragment && fragment->record().deletion_file == one.deletion_file;
-    });
-  else if (made.error().is(kUnknownOutcome) || are_used())
-    fragments_.clear();
+  if (!made && !made.error().is(kUnknownOutcome) && !are_used()) return made;  // the destructor removes them
+  blobs_.clear();
+  std::erase_if(fragments_, [&](const Fragment& one) {
+    if (!made || !one.deletion_file) return true;
+    auto fragment = made->fragment(one.id);
+    return fragment && fragment->record().deletion_file == one.deletion_file;
+  });
   return made;
 }
 

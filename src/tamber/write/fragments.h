@@ -45,6 +45,7 @@ class NewFiles {
 
   // Any thread may add some.
   void add(const std::vector<Fragment>& fragments);
+  void add(const NewRows& rows);
   // The file that a fragment has now beside those it had, if there is one.
   void add_last(const Fragment& before, const Fragment& now);
   // The new deletion file of a fragment.
@@ -58,6 +59,7 @@ class NewFiles {
   std::shared_ptr<const Dataset::Place> table_;
   std::mutex mutex_;  // of what follows
   std::vector<Fragment> fragments_;
+  std::vector<Fragment> blobs_;  // in the blob table
 };
 
 }  // namespace tamber

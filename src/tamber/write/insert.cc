@@ -53,7 +53,7 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
       return fail(kDatasetNotFound, place->base.text(), "the table was dropped");
   NewRows written = TRY(std::move(result));
   NewFiles files(place);
-  files.add(written.fragments);
+  files.add(written);
   auto blobs = new_blobs(schema, std::move(written.blobs));
   op::Overwrite operation{.fragments = std::move(written.fragments),
                           .schema = std::make_shared<const Schema>(std::move(schema))};
@@ -103,7 +103,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
                                                 .nullability = SchemaCompareOptions::Nullability::Ignore}));
     Schema stored = TRY(table.schema()->project(data));
     NewRows written = TRY(write_rows(*table.place(), stored, rows, version, options.limits));
-    files.add(written.fragments);
+    files.add(written);
     transaction.operation = op::Append{std::move(written.fragments)};
     if (has_blobs) transaction.blobs = op::Append{std::move(written.blobs)};
   } else {
@@ -112,7 +112,7 @@ Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOpti
     if (!data.of_class(StorageClass::Blob).fields.empty() && !table.manifest()->has_stable_row_ids())
       return fail(kInvalidInput, "The blob storage class requires move stable row ids");
     NewRows written = TRY(write_rows(*table.place(), data, rows, version, options.limits));
-    files.add(written.fragments);
+    files.add(written);
     transaction.blobs = new_blobs(data, std::move(written.blobs));
     transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
   }
