@@ -99,7 +99,7 @@ struct PageLimits {
 
 // One version of the format: its functions, and what tables must know about it. Use this instead of comparing versions.
 struct FileFormat {
-  std::string_view page_type;                           // of the messages that describe pages
+  std::string_view page_type;                           // the messages that describe pages; empty: there are none
   Result<> (*check_storable)(const Schema&);            // refuses types that could not be read back
   std::vector<const Field*> (*columns)(const Schema&);  // the fields that have a column, in the columns' order
   bool (*is_packed)(const Field&);                      // a struct whose members have no columns of their own

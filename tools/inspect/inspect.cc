@@ -150,8 +150,8 @@ class Inspector {
     line("    version {}, {} rows, {} columns, {} bytes of pages", to_text(metadata.version), metadata.num_rows,
          metadata.column_sizes.size(),
          std::accumulate(metadata.column_sizes.begin(), metadata.column_sizes.end(), uint64_t(0)));
-    // Files of version 0.x have no column metadata.
-    if (options_.with_pages && metadata.version >= FileVersion::V2_0)
+    // Pages of version 0.x have no description.
+    if (options_.with_pages && !metadata.format->page_type.empty())
       if (auto listed = pages(path); !listed) fault("{}", listed.error().display());
     FileProjection whole = FileProjection::whole(metadata);
     for (const Field& field : metadata.schema.fields) {
