@@ -271,7 +271,11 @@ Result<Transaction> decode_transaction(const Buffer& bytes) {
 
 Result<std::string> write_transaction(const ObjectStore& store, const StorePath& base, const Transaction& transaction) {
   std::string name = fmt::format("{}-{}.txn", transaction.read_version, transaction.uuid);
-  TRY(store.put(transaction_path(base, name), TRY(encode_transaction(transaction))));
+  StorePath path = transaction_path(base, name);
+  if (auto put = store.put(path, TRY(encode_transaction(transaction))); !put) {
+    (void)store.remove(path);  // only the answer may have been lost
+    return std::unexpected(std::move(put).error());
+  }
   return name;
 }
 

@@ -383,13 +383,19 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
 Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& transaction, const VersionOptions& options,
                                  uint32_t attempts, DirectoryHandle* folder) {
   std::string transaction_file = TRY(write_transaction(*dataset.store(), dataset.base(), transaction));
-  NextVersion next = TRY(version_after(dataset, transaction, options));
-  for (uint32_t attempt = 0; attempt < attempts; ++attempt) {
-    next.manifest.version = thread_random()() | uint64_t(1) << 63;
-    auto made = TRY(publish(dataset.place(), next, transaction, transaction_file, NamingScheme::V2, folder));
-    if (made) return *std::move(made);
-  }
-  return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", attempts));
+  auto try_numbers = [&]() -> Result<Dataset> {
+    NextVersion next = TRY(version_after(dataset, transaction, options));
+    for (uint32_t attempt = 0; attempt < attempts; ++attempt) {
+      next.manifest.version = thread_random()() | uint64_t(1) << 63;
+      auto made = TRY(publish(dataset.place(), next, transaction, transaction_file, NamingScheme::V2, folder));
+      if (made) return *std::move(made);
+    }
+    return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", attempts));
+  };
+  auto made = try_numbers();
+  if (!made && !made.error().is(kUnknownOutcome))
+    (void)dataset.store()->remove(transaction_path(dataset.base(), transaction_file));
+  return made;
 }
 
 // Adds blobs to the blob table, and returns its new version. That is a detached one, which nobody sees if this write
