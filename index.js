@@ -24,7 +24,6 @@ const packages = {
   'libprotobuf.so.32': 'libprotobuf32',
   'libpugixml.so.1': 'libpugixml1v5',
   'libre2.so.9': 'libre2-9',
-  'libspdlog.so.1.10': 'libspdlog1.10',
   'libstemmer.so.0d': 'libstemmer0d',
   'libutf8proc.so.2': 'libutf8proc2',
   'libzstd.so.1': 'libzstd1',

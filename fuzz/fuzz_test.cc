@@ -14,7 +14,7 @@
 #include <fstream>
 
 #include "fuzz/mutate.h"
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 
 // Functions of the sanitizers' runtime library.
 extern "C" {

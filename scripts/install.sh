@@ -7,7 +7,7 @@ cd "$(dirname "$0")/.."
 packages=(
   cmake ninja-build g++ ccache mold pkg-config
   protobuf-compiler libprotobuf-dev flatbuffers-compiler libflatbuffers-dev
-  libzstd-dev liblz4-dev nlohmann-json3-dev libspdlog-dev libfmt-dev
+  libzstd-dev liblz4-dev nlohmann-json3-dev libfmt-dev
   libre2-dev libutf8proc-dev libstemmer-dev
   libcurl4-gnutls-dev libgnutls28-dev libpugixml-dev
 )

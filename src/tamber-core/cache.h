@@ -1,4 +1,4 @@
-// The LRU cache for what tables and indexes keep in memory between reads.
+// LRU cache for what tables and indexes keep in memory between reads: manifests, metadata, parts of indexes.
 #pragma once
 
 #include <atomic>
@@ -11,8 +11,8 @@
 
 namespace tamber {
 
-// Values by key and type, of which those used least recently leave when they weigh more than the capacity, with their
-// keys. A value too heavy for it is not kept. Any thread may call anything.
+// The values, by key and type. The least recently used ones are evicted when the total weight, keys included, exceeds
+// the capacity. A value that is heavier than the capacity is not kept. Thread-safe.
 class CacheStore {
  public:
   explicit CacheStore(size_t capacity);
@@ -33,12 +33,12 @@ class CacheStore {
   std::atomic<uint64_t> hits_ = 0, misses_ = 0;
 };
 
-// A cache bounded by bytes: of each value type it wants a function `size_t memory_size(const T&)`. Copies share what is
-// stored; a copy with a prefix sees only its own keys.
+// A view of a CacheStore whose capacity is in bytes. Each type of value needs a function `size_t memory_size(const
+// T&)`. Copies share the values; a copy made by with_prefix() sees only keys with that prefix. Thread-safe.
 class Cache {
  public:
   explicit Cache(size_t capacity_bytes) : store_(std::make_shared<CacheStore>(capacity_bytes)) {}
-  // The one that all tables share. It is never destroyed, so what it keeps may hold a copy of it.
+  // The cache that all tables share. Never destroyed, so its values may contain a copy of it.
   static const Cache& of_process();
   // Keeps nothing.
   static Cache disabled() { return Cache(0); }
@@ -58,7 +58,7 @@ class Cache {
     size_t weight = memory_size(*value);
     store_->put(prefix_ + std::string(key), typeid(T), std::move(value), weight);
   }
-  // Loads what is missing, on this thread. Two who miss the same key at once load it twice.
+  // Calls `load` if the key is missing. Concurrent callers may load the same value twice.
   template <class T, class Load>
   Result<std::shared_ptr<const T>> get_or_load(std::string_view key, Load&& load) const {
     if (auto found = get<T>(key)) return found;
@@ -67,7 +67,7 @@ class Cache {
     return loaded;
   }
 
-  // Forgets what has this cache's prefix, and a key that begins so.
+  // Removes the values whose keys begin with this cache's prefix and `beginning`.
   void clear(std::string_view beginning = {}) const { store_->remove_all(prefix_ + std::string(beginning)); }
 
   const CacheStore& store() const { return *store_; }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -29,8 +30,6 @@ const Unit kUnits[] = {
 };
 
 bool is_space(char c) { return std::string_view(" \t\n\v\f\r").contains(c); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 }  // namespace
 
@@ -50,7 +49,7 @@ Result<std::chrono::nanoseconds> parse_duration(std::string_view text) {
           __builtin_add_overflow(number, uint64_t(text[at] - '0'), &number))
         return fail(kInvalidInput, "number is too large");
     size_t start = at;
-    while (at < text.size() && is_letter(text[at])) ++at;
+    while (at < text.size() && is_ascii_letter(text[at])) ++at;
     if (at < text.size() && !is_space(text[at]) && !is_digit(text[at]))
       return fail(kInvalidInput, fmt::format("invalid character at {}", at));
     std::string_view name = text.substr(start, at - start);

@@ -17,7 +17,7 @@ Error library_error(const Error& error) {
       if (error.is(kNotImplemented)) return error.as(kNotSupported);
       return error.as(kIo);
     case ErrorDomain::System:
-      if (error.is(kInternal)) return error.as(kInternalError);
+      if (error.is(kException)) return error.as(kInternal);
       if (error.is(kBadSetting)) return error.as(kInvalidInput);
       return error.as(kIo);
     case ErrorDomain::Store: return error.as(kIo);

@@ -28,21 +28,15 @@ inline constexpr ErrorKind kRetryableCommitConflict{
     ErrorDomain::Library};
 inline constexpr ErrorKind kTooMuchWriteContention{
     "TooMuchWriteContention", "Too many concurrent writers. {message}, {location}", ErrorDomain::Library};
-inline constexpr ErrorKind kInternalError{
-    "Internal",
-    "Encountered internal error. Please file a bug report at the project's issue tracker. {message}, {location}",
-    ErrorDomain::Library};
-inline constexpr ErrorKind kPrerequisiteFailed{
-    "PrerequisiteFailed", "A prerequisite task failed: {message}, {location}", ErrorDomain::Library};
 inline constexpr ErrorKind kArrowError{"Arrow", "TamberError(Arrow): {message}, {location}", ErrorDomain::Library};
 inline constexpr ErrorKind kSchemaError{"Schema", "TamberError(Schema): {message}, {location}", ErrorDomain::Library};
-inline constexpr ErrorKind kNotFound{"NotFound", "Not found: {message}, {location}", ErrorDomain::Library};
+// The same as kObjectNotFound, with the text that users read when an object can't be opened.
+inline constexpr ErrorKind kNotFound{"NotFound", "Not found: {message}, {location}", ErrorDomain::Library,
+                                     &kObjectNotFound};
 inline constexpr ErrorKind kIo{"IO", "TamberError(IO): {message}, {location}", ErrorDomain::Library};
 inline constexpr ErrorKind kIndexError{"Index", "TamberError(Index): {message}, {location}", ErrorDomain::Library};
 inline constexpr ErrorKind kIndexNotFound{"IndexNotFound", "Tamber index not found: {message}, {location}",
                                           ErrorDomain::Library};
-inline constexpr ErrorKind kInvalidTableLocation{"InvalidTableLocation",
-                                                 "Cannot infer storage location from: {message}", ErrorDomain::Library};
 inline constexpr ErrorKind kExecution{"Execution", "Query Execution error: {message}, {location}",
                                       ErrorDomain::Library};
 inline constexpr ErrorKind kInvalidRef{"InvalidRef", "Ref is invalid: {message}", ErrorDomain::Library};

@@ -19,6 +19,7 @@ TEST(Error, TheGroundIsTranslatedAndKeepsItsPlace) {
   Error cast(kCast, "no");
   Error seen = library_error(cast);
   EXPECT_EQ(seen.display(), "TamberError(Arrow): Cast error: no, " + cast.location());
+  EXPECT_TRUE(library_error(Error(kException, "x")).display().contains("issue tracker. Internal error: x, "));
   EXPECT_TRUE(library_error(Error(kPlanError, "x")).is(kInvalidInput));
   EXPECT_TRUE(library_error(Error(kExecutionError, "x")).is(kExecution));
   EXPECT_TRUE(library_error(Error(kNotFound, "x")).is(kNotFound));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "tamber-core/schema.h"
 
 namespace tamber {
@@ -36,8 +37,7 @@ Result<Field> convert(const ArrowField& arrow, int nesting) {
   if (auto found = arrow.metadata.find(kStorageClassKey); found != arrow.metadata.end())
     field.storage_class = TRY(parse_storage_class(found->second));
   if (auto found = arrow.metadata.find(kPrimaryKeyKey); found != arrow.metadata.end()) {
-    std::string value = found->second;
-    std::ranges::transform(value, value.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    std::string value = ascii_lower(found->second);
     field.unenforced_primary_key = value == "1" || value == "yes" || value == "true";
   }
   std::string text = TRY(logical_type(*arrow.type));

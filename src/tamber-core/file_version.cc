@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
+
 namespace tamber {
 
 VersionNumbers numbers_of(FileVersion version) {
@@ -33,8 +35,7 @@ std::string_view to_text(FileVersion version) {
 }
 
 Result<FileVersion> parse_file_version(std::string_view text) {
-  std::string name(text);
-  std::ranges::transform(name, name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+  std::string name = ascii_lower(text);
   if (name == "legacy" || name == "0.1") return FileVersion::Legacy;
   if (name == "2.0" || name == "0.3") return FileVersion::V2_0;
   if (name == "stable") return FileVersion::Stable;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "tamber-core/number.h"
 #include "tamber-core/schema.h"
 
@@ -50,8 +51,7 @@ std::optional<std::pair<std::string_view, std::string_view>> split_last(std::str
 }
 
 bool is_offset(std::string_view zone) {
-  return zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') &&
-         std::ranges::all_of(zone.substr(1), [](char c) { return c >= '0' && c <= '9'; });
+  return zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') && std::ranges::all_of(zone.substr(1), is_digit);
 }
 // Stores "+05:30" as "+0530", since other programs split these texts at their colons.
 std::string stored_zone(std::string zone) {

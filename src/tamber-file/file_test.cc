@@ -9,7 +9,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/protobuf.h"
 #include "tamber-encoding/encodings.pb.h"
@@ -432,7 +432,7 @@ TEST(File, OtherFilesAreToldByName) {
       {with(4, "ABCD"), kIo, "file does not appear to be a Tamber file (invalid magic: [65, 66, 67, 68])"},
       {with(8, std::string_view("\2\0\0\0", 4)), kIo, "Unsupported version: 2.0"},
       {with(8, std::string_view("\3\0\0\0", 4)), kInvalidInput, "Unknown Tamber storage version: 3.0"},
-      {with(16, std::string_view("\0\0\0\0", 4)), kInternalError,
+      {with(16, std::string_view("\0\0\0\0", 4)), kInternal,
        "File did not contain any global buffers, schema expected"},
       {with(24, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"), kCorruptFile,
        "16 bytes at 18446744073709551615 in a file of " + std::to_string(bytes.size() - 40)},

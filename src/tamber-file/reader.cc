@@ -120,7 +120,7 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const in
   if (is_v0(tail.bytes)) return v0::read_metadata(file, tail.bytes, fields);
   Footer footer = TRY(read_footer(tail.bytes));
   if (footer.num_global_buffers == 0)
-    return fail(kInternalError, "File did not contain any global buffers, schema expected");
+    return fail(kInternal, "File did not contain any global buffers, schema expected");
   // The tables are next to each other, and the metadata is before them. Read what the first read didn't cover.
   uint64_t columns_size = uint64_t(footer.num_columns) * 16, buffers_size = uint64_t(footer.num_global_buffers) * 16;
   if (footer.buffer_table_start < columns_size) return damaged("the footer points outside of the file");
@@ -217,11 +217,10 @@ struct FileRead::Plan {
   // Logs once for each read that its batches are large.
   void advise(const RecordBatch& batch) const {
     constexpr uint64_t kLarge = 10 << 20;
-    constexpr std::string_view kTarget = "tamber_encoding::decoder";
-    if (!log_enabled(LogLevel::Debug, kTarget)) return;
+    if (!log_enabled(LogLevel::Debug, log_target::kDecoder)) return;
     uint64_t size = sliced_size(batch);
     if (size > kLarge && !advised.exchange(true))
-      log_debug(kTarget,
+      log_debug(log_target::kDecoder,
                 "Tamber read in a single batch that contained more than {}MiB of data.  You may want to consider "
                 "reducing the batch size.",
                 size >> 20);

@@ -29,7 +29,7 @@ std::string typed(std::string_view type, std::string message) {
 void warn_of_new_version() {
   static std::atomic_flag warned;
   if (!warned.test_and_set())
-    log_warning("tamber_file::v2::writer",
+    log_warning(log_target::kFileWriter,
                 "You have requested an unstable format version.  Files written with this format version may not be "
                 "readable in the future!  This is a development feature and should only be used for experimentation "
                 "and never for production data.");
@@ -265,7 +265,7 @@ Result<WrittenFile> FileWriter::finish() {
   auto result = keep(*frame_, frame_->finish());
   if (!result) return result;
   result->num_rows = num_rows();
-  frame_->failure = Error(kInternalError, "the file is finished already");
+  frame_->failure = Error(kInternal, "the file is finished already");
   return result;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/engine/plan.h"
+#include "platform/store/file.h"
 #include "tamber-index/folder.h"
 
 namespace tamber {
@@ -9,16 +10,18 @@ namespace tamber {
 // A new folder on the local disk that only this user can open. The destructor deletes it with its contents.
 class ScratchFolder {
  public:
-  static Result<ScratchFolder> create(const TaskContext& context);
-  ScratchFolder(ScratchFolder&& other) noexcept : name_(std::exchange(other.name_, {})) {}
-  ~ScratchFolder();
+  static Result<ScratchFolder> create(const TaskContext& context) {
+    return ScratchFolder(TRY(TemporaryDirectory::create(context.spill_directory)));
+  }
 
   // An index folder inside it, without a cache.
-  Result<IndexFolder> folder(std::string_view name) const;
+  Result<IndexFolder> folder(std::string_view name) const {
+    return IndexFolder{ObjectStore::scratch(), directory_.path().child(name), Cache::disabled()};
+  }
 
  private:
-  explicit ScratchFolder(std::string name) : name_(std::move(name)) {}
-  std::string name_;
+  explicit ScratchFolder(TemporaryDirectory directory) : directory_(std::move(directory)) {}
+  TemporaryDirectory directory_;
 };
 
 }  // namespace tamber

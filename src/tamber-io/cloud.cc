@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "platform/base/environment.h"
 #include "tamber-core/duration.h"
 #include "tamber-core/error.h"
@@ -13,9 +14,6 @@ namespace {
 
 constexpr CloudStore kStores[] = {
     {"s3", connect_s3}, {"s3+ddb", connect_s3_with_manifest_store}, {"az", connect_azure}, {"gs", connect_google}};
-
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
-char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c & ~0x20) : c; }
 
 }  // namespace
 
@@ -43,7 +41,7 @@ std::optional<std::string> CloudSettings::given(std::string_view name,
   for (std::string_view one : names)
     for (const std::string& full : {prefix_ + std::string(one), std::string(one)})
       for (const auto& [key, value] : options_.storage_options)
-        if (std::ranges::equal(key, full, {}, lower, lower)) return value;
+        if (equal_ignoring_case(key, full)) return value;
   return std::nullopt;
 }
 
@@ -52,9 +50,7 @@ std::optional<std::string> CloudSettings::from_environment(std::string_view name
   std::vector<std::string_view> names(others);
   names.insert(names.begin(), name);
   for (std::string_view one : names) {
-    std::string full = prefix_ + std::string(one);
-    std::ranges::transform(full, full.begin(), upper);
-    if (auto value = environment(full)) return std::string(*value);
+    if (auto value = environment(ascii_upper(prefix_ + std::string(one)))) return std::string(*value);
   }
   return std::nullopt;
 }
@@ -66,8 +62,7 @@ std::optional<std::string> CloudSettings::get(std::string_view name,
 }
 
 Result<bool> CloudSettings::flag(std::string_view name) const {
-  std::string value = get(name).value_or("false");
-  std::ranges::transform(value, value.begin(), lower);
+  std::string value = ascii_lower(get(name).value_or("false"));
   for (std::string_view yes : {"1", "true", "on", "yes", "y"})
     if (value == yes) return true;
   for (std::string_view no : {"0", "false", "off", "no", "n"})
@@ -92,7 +87,7 @@ Result<CloudOptions> CloudSettings::connection() const {
   http.connect_timeout = TRY(time("connect_timeout")).value_or(http.connect_timeout);
   http.pool_idle_timeout = TRY(time("pool_idle_timeout")).value_or(http.pool_idle_timeout);
   if (auto idle = get("pool_max_idle_per_host")) {
-    if (idle->empty() || !std::ranges::all_of(*idle, [](char c) { return c >= '0' && c <= '9'; }))
+    if (idle->empty() || !std::ranges::all_of(*idle, is_digit))
       return fail(kIo, fmt::format("the value of {}pool_max_idle_per_host is no number", prefix_));
     http.pool_max_idle = std::strtoull(idle->c_str(), nullptr, 10);
   }

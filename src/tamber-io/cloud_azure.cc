@@ -50,7 +50,7 @@ TokenSource command_line_login(const std::optional<std::string>& tenant) {
                                       "--output",     "json", "--resource", std::string(kScope)};
   if (tenant) command.push_back("--tenant=" + *tenant);
   return cached_token([command]() -> Result<AccessToken> {
-    auto output = output_of(command, std::chrono::seconds(60));
+    auto output = run_program(command, std::chrono::seconds(60));
     if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
     auto json = parse_untrusted_json(output.value_or(""));
     std::string token = text_in(json, "accessToken");
@@ -110,7 +110,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
                       cloud.http.allow_http));
   for (std::string_view name :
        {"fabric_token_service_url", "fabric_workload_host", "fabric_session_token", "fabric_cluster_identifier"})
-    if (settings.get(name)) log_warning("tamber::store", "azure_{} has no effect", name);
+    if (settings.get(name)) log_warning(log_target::kStore, "azure_{} has no effect", name);
   auto container_name = place.host.empty() ? settings.get("container_name") : std::nullopt;
   url += "/" + (container_name ? *container_name : TRY(bucket_of(place)));
 

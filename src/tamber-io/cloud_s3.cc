@@ -152,7 +152,7 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options,
     if (checksum && whole) request.headers.emplace_back("x-amz-checksum-sha256", to_base64(sha256(request.body)));
     if (!is_signed) return {};
     auto credential = access.credentials();
-    if (!credential) return fail(kInternalError, "Failed to get AWS credentials: " + credential.error().display());
+    if (!credential) return fail(kInternal, "Failed to get AWS credentials: " + credential.error().display());
     if (express) request.headers.emplace_back("x-amz-s3session-token", std::exchange(credential->token, {}));
     sign_aws(request, *credential, access.region, express ? "s3express" : "s3",
              hashed ? to_hex(sha256(request.body)) : "UNSIGNED-PAYLOAD", std::chrono::system_clock::now());

@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <climits>
-#include <cstring>
-
 #include "tamber-core/error.h"
 
 namespace tamber {
@@ -12,13 +9,6 @@ namespace {
 
 constexpr size_t kPrefix = sizeof(uint32_t);
 constexpr size_t kFooter = 16;
-
-template <class T>
-T number_at(std::span<const uint8_t> bytes, size_t offset) {
-  T value;
-  std::memcpy(&value, bytes.data() + offset, sizeof value);
-  return value;
-}
 
 std::string byte_string(std::span<const uint8_t> bytes) {
   std::string text = "b\"";
@@ -43,15 +33,19 @@ std::string byte_string(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
+Result<> append_message(const google::protobuf::MessageLite& message, MutableBuffer& into) {
+  size_t start = into.size();
+  into.append_value(uint32_t(0));
+  TRY(encode(message, into));
+  auto length = static_cast<uint32_t>(into.size() - start - kPrefix);
+  std::memcpy(into.data() + start, &length, kPrefix);
+  return {};
+}
+
 Result<uint64_t> write_message(ObjectWriter& writer, const google::protobuf::MessageLite& message) {
   uint64_t position = writer.position();
-  size_t size = message.ByteSizeLong();
-  if (size > INT_MAX)
-    return fail(kInvalidInput, fmt::format("a {} of {} bytes is too large to be stored", message.GetTypeName(), size));
-  MutableBuffer bytes(kPrefix + size);
-  auto prefix = static_cast<uint32_t>(size);
-  std::memcpy(bytes.data(), &prefix, kPrefix);
-  message.SerializeWithCachedSizesToArray(bytes.data() + kPrefix);
+  MutableBuffer bytes;
+  TRY(append_message(message, bytes));
   TRY(writer.append({bytes.data(), bytes.size()}));
   return position;
 }

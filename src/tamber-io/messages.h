@@ -2,13 +2,17 @@
 // that are read from their end close with a footer of 16 bytes, which has the position of their first message.
 #pragma once
 
+#include <cstring>
+
 #include "platform/store/reader.h"
 #include "tamber-core/protobuf.h"
 #include "tamber-io/writer.h"
 
 namespace tamber {
 
-// Returns the position of the length.
+// Appends the length and the message.
+Result<> append_message(const google::protobuf::MessageLite& message, MutableBuffer& into);
+// The same to a file. Returns the position of the length.
 Result<uint64_t> write_message(ObjectWriter& writer, const google::protobuf::MessageLite& message);
 
 // A position, a version and the four bytes "TMBR".
@@ -30,6 +34,14 @@ Result<Message> read_message(std::span<const uint8_t> bytes) {
   Message message;
   TRY(read_message(bytes, message));
   return message;
+}
+
+// Reads a number as files store it (little-endian). The caller checks the bounds.
+template <class T>
+T number_at(std::span<const uint8_t> bytes, size_t offset) {
+  T value;
+  std::memcpy(&value, bytes.data() + offset, sizeof value);
+  return value;
 }
 
 // Adds the file's path to an error about its contents.

@@ -1,8 +1,8 @@
 #include "tamber-io/object_store.h"
 
-#include <charconv>
 #include <unordered_set>
 
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "tamber-core/error.h"
@@ -23,7 +23,6 @@ class RemoteReader final : public Reader {
         retry_timeout_(retry_timeout) {}
 
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
-    constexpr std::string_view kTarget = "tamber_io::object_reader";
     if (into.empty()) return {};
     uint64_t end = offset + into.size();
     auto last = Clock::now() + retry_timeout_;
@@ -31,14 +30,14 @@ class RemoteReader final : public Reader {
       auto read = client_->read(path(), offset, into);
       if (read || !read.error().is(kStoreBusy)) return read;
       if (remaining == 0 || Clock::now() >= last) {
-        log_warning(kTarget,
+        log_warning(log_target::kObjectReader,
                     "Failed to download range {}..{} from {} after {} attempts.  This may indicate that cloud storage "
                     "is overloaded or your timeout settings are too restrictive.  Error details: {}",
                     offset, end, path().text(), retries_, read.error().display());
         return read;
       }
-      log_debug(kTarget, "Retrying range {}..{} from {} (remaining retries: {}).  Error details: {}", offset, end,
-                path().text(), remaining, read.error().display());
+      log_debug(log_target::kObjectReader, "Retrying range {}..{} from {} (remaining retries: {}).  Error details: {}",
+                offset, end, path().text(), remaining, read.error().display());
     }
   }
   size_t read_cached(uint64_t, std::span<uint8_t>) const override { return 0; }
@@ -49,19 +48,11 @@ class RemoteReader final : public Reader {
   std::chrono::seconds retry_timeout_;
 };
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
-
 }  // namespace
 
 uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
-  for (const auto& [name, value] : storage_options) {
-    if (!std::ranges::equal(name, key, {}, lower, lower)) continue;
-    std::string_view digits = value;
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    uint64_t number = 0;
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return error == std::errc() && end == digits.data() + digits.size() ? number : otherwise;
-  }
+  for (const auto& [name, value] : storage_options)
+    if (equal_ignoring_case(name, key)) return parse_integer<uint64_t>(value).value_or(otherwise);
   return otherwise;
 }
 
@@ -118,7 +109,7 @@ Result<WrittenObject> ObjectStore::put(const StorePath& path, const Buffer& byte
 
 Result<bool> ObjectStore::exists(const StorePath& path) const {
   auto info = client_->head(path);
-  if (!info && !is_not_found(info.error())) return std::unexpected(std::move(info).error());
+  if (!info && !info.error().is(kNotFound)) return std::unexpected(std::move(info).error());
   return info.has_value();
 }
 
@@ -154,7 +145,5 @@ Result<std::vector<std::string>> ObjectStore::read_directory(const StorePath& di
   std::ranges::move(names.objects, std::back_inserter(names.directories));
   return std::move(names.directories);
 }
-
-bool is_not_found(const Error& error) { return error.is(kObjectNotFound) || error.is(kNotFound); }
 
 }  // namespace tamber

@@ -42,7 +42,7 @@ struct StoreOptions {
 };
 
 // Handle to a store, with the settings for reading and writing. Immutable, thread-safe, and shared by everything that
-// works on one location. All calls may block.
+// works on one location. All calls may block. A missing object is kNotFound.
 class ObjectStore {
  public:
   explicit ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions& options = {},
@@ -67,7 +67,7 @@ class ObjectStore {
   // For operations that only the client has: conditional puts, renames that never replace.
   StoreClient& client() const { return *client_; }
 
-  // `size`, when it is known, may save a request. A missing object is kNotFound.
+  // `size`, when it is known, may save a request.
   Result<ReaderPtr> open(const StorePath& path, std::optional<uint64_t> size = {}) const;
   Result<Buffer> read(const StorePath& path) const;
 
@@ -98,8 +98,5 @@ class ObjectStore {
 };
 
 using ObjectStorePtr = std::shared_ptr<const ObjectStore>;
-
-// Whether an error means that an object is missing. Use this instead of comparing kinds of errors.
-bool is_not_found(const Error& error);
 
 }  // namespace tamber

@@ -3,7 +3,7 @@
 #include <google/protobuf/wrappers.pb.h>
 #include <gtest/gtest.h>
 
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "platform/store/aws.h"
 #include "platform/store/file.h"
 #include "tamber-core/error.h"
@@ -50,7 +50,9 @@ TEST(ObjectStore, TellsMissingObjectsApart) {
   for (auto& store : {ObjectStore::local(), ObjectStore::memory()}) {
     EXPECT_FALSE(*store->exists(missing));
     EXPECT_TRUE(store->open(missing).error().is(kNotFound));
-    EXPECT_TRUE(is_not_found(store->remove(missing).error()));
+    EXPECT_TRUE(store->open(missing).error().display().starts_with("Not found: "));
+    EXPECT_TRUE(store->remove(missing).error().is(kNotFound));
+    EXPECT_TRUE(store->size(missing).error().is(kNotFound));
     EXPECT_TRUE(library_error(store->size(missing).error()).is(kIo));
     EXPECT_TRUE(store->read_directory(missing)->empty());
   }

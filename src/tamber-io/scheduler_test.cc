@@ -10,7 +10,7 @@
 #include <set>
 #include <thread>
 
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "platform/runtime/task.h"
 #include "platform/store/file.h"
 #include "tamber-io/testing.h"

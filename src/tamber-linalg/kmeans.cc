@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t kGrain = 480;       // vectors per parallel task
 constexpr double kTolerance = 1e-4;  // relative change of the loss at which training stops
-constexpr std::string_view kLog = "tamber::linalg::kmeans";
 
 std::vector<float> draw(std::span<const float> vectors, size_t dimension, size_t count) {
   size_t all = vectors.size() / dimension;
@@ -96,7 +95,8 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
   std::vector<float> distances(count);
   for (size_t round = 1; round <= options.max_iterations; ++round) {
     if (round % 10 == 0)
-      log(LogLevel::Info, kLog, "KMeans training: iteration {} / {}, redo=1", round, options.max_iterations);
+      log(LogLevel::Info, log_target::kKMeans, "KMeans training: iteration {} / {}, redo=1", round,
+          options.max_iterations);
     Centroids centroids(model.centroids, dimension);
     TRY(parallel_for(count, kGrain, [&](size_t begin, size_t end) -> Result<> {
       centroids.nearest(&vectors[begin * dimension], end - begin, dimension, &nearest[begin], &distances[begin]);
@@ -115,7 +115,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
     }
     double before = std::exchange(model.loss, loss), change = std::abs(before - loss);
     if (change > kTolerance * std::abs(loss)) continue;
-    log(LogLevel::Info, kLog,
+    log(LogLevel::Info, log_target::kKMeans,
         "KMeans training: converged at iteration {} / {}, redo=1, loss={}, last_loss={}, loss_diff={}", round,
         options.max_iterations, before, loss, change / std::abs(loss));
     break;
@@ -125,7 +125,7 @@ Result<KMeans> train_kmeans(std::span<const float> vectors, size_t dimension, co
 
 bool warn_of_empty_clusters(size_t empty, size_t clusters) {
   if (empty * 10 <= clusters) return false;
-  log_warning(kLog,
+  log_warning(log_target::kKMeans,
               "KMeans: more than 10% of clusters are empty: {} of {}.\nHelp: this could mean your dataset is too "
               "small to have a meaningful index (less than 5000 vectors) or has many duplicate vectors.",
               empty, clusters);

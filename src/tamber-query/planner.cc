@@ -32,7 +32,7 @@ Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingTe
   if (trailing == TrailingText::Refuse)
     return fail(kIo, fmt::format("sql parser error: Expected: end of expression, found: {} {}",
                                  text.substr(rest.begin, rest.end - rest.begin), parsed.rest_position));
-  log_warning("tamber::query::planner", "Only the beginning of '{}' is an expression; ignoring '{}'", text, ignored);
+  log_warning(log_target::kQueryPlanner, "Only the beginning of '{}' is an expression; ignoring '{}'", text, ignored);
   return {};
 }
 
@@ -73,7 +73,7 @@ Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText 
   TRY(check_rest(parsed, text, trailing));
   auto filter = TRY(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
   if (tests_only_texts(filter))
-    log_warning("tamber::query::planner",
+    log_warning(log_target::kQueryPlanner,
                 "'{}' tests texts and no column. Double quotes make a text; names of columns go in backquotes", text);
   // As a predicate, regexp_match() means "has a match".
   bool is_match = filter->kind == Expression::Kind::Call && filter->name == "regexp_match";

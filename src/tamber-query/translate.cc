@@ -194,7 +194,7 @@ class Translator {
   }
 
   Result<ExpressionPtr> typed_text(const Node& node) {
-    if (node.args[0].kind != Kind::String) return fail(kInternalError, "Expected option to have value");
+    if (node.args[0].kind != Kind::String) return fail(kInternal, "Expected option to have value");
     auto type = TRY(type_of(*node.type));
     return cast_to(literal(node.args[0].text), std::move(type));
   }

@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 #include <map>
 #include <unordered_set>
 
+#include "platform/base/ascii.h"
 #include "tamber-core/schema_messages.h"
 
 namespace tamber {
@@ -42,11 +42,9 @@ Result<bool> WriterVersion::older_than(uint32_t major, uint32_t minor, uint32_t 
   std::string_view rest = version;
   for (uint32_t& number : numbers) {
     size_t dot = rest.find('.');
-    std::string_view digits = rest.substr(0, dot);
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (error != std::errc() || end != digits.data() + digits.size())
-      return fail(kInvalidInput, fmt::format("Invalid writer version: {}", version));
+    auto parsed = parse_integer<uint32_t>(rest.substr(0, dot));
+    if (!parsed) return fail(kInvalidInput, fmt::format("Invalid writer version: {}", version));
+    number = *parsed;
     if (dot == std::string_view::npos) break;
     rest.remove_prefix(dot + 1);
   }
@@ -180,7 +178,7 @@ Result<Manifest> from_message(const table::Manifest& message) {
   manifest.flags = {message.reader_feature_flags(), message.writer_feature_flags()};
   if (manifest.has_stable_row_ids())
     for (const auto& fragment : fragments)
-      if (!fragment.row_id_meta) return fail(kInternalError, "All fragments must have row ids");
+      if (!fragment.row_id_meta) return fail(kInternal, "All fragments must have row ids");
 
   if (message.has_data_format())
     manifest.data_format = {message.data_format().file_format(), message.data_format().version()};

@@ -17,22 +17,6 @@ constexpr std::string_view kMagic = "TMBR";
 constexpr uint64_t kFooterSize = 16;
 constexpr uint64_t kFirstRead = 65536;
 
-template <class T>
-T number_at(const Buffer& bytes, uint64_t offset) {
-  T value;
-  std::memcpy(&value, bytes.data() + offset, sizeof value);
-  return value;
-}
-
-Result<> append_message(MutableBuffer& bytes, const google::protobuf::MessageLite& message) {
-  size_t start = bytes.size();
-  bytes.append_value(uint32_t(0));
-  TRY(encode(message, bytes));
-  uint32_t length = static_cast<uint32_t>(bytes.size() - start - sizeof length);
-  std::memcpy(bytes.data() + start, &length, sizeof length);
-  return {};
-}
-
 Result<std::vector<IndexMetadata>> indices_of(const table::IndexSection& section) {
   std::vector<IndexMetadata> indices;
   for (auto& index : section.indices()) indices.push_back(TRY(from_message(index)));
@@ -106,7 +90,7 @@ Result<> append_manifest(MutableBuffer& bytes, const Manifest& manifest) {
   others.fragments = std::make_shared<const std::vector<Fragment>>();
   table::Manifest rest = to_message(others), fields;
   fields.mutable_fields()->Swap(rest.mutable_fields());  // fields are written in the order of their numbers
-  TRY(append_message(bytes, fields));
+  TRY(append_message(fields, bytes));
   table::DataFragment part;
   for (auto& fragment : *manifest.fragments) {
     part.Clear();
@@ -146,7 +130,7 @@ Result<Tail> read_tail(ReaderPtr reader) {
   if (bytes.size() < kFooterSize) return fail(kIo, "Invalid format: file size is smaller than 16 bytes");
   if (!bytes.text().ends_with(kMagic)) return fail(kIo, "Invalid format: magic number does not match");
 
-  uint64_t position = number_at<uint64_t>(bytes, bytes.size() - kFooterSize);
+  uint64_t position = number_at<uint64_t>(bytes.bytes(), bytes.size() - kFooterSize);
   if (position > end - kFooterSize || end - kFooterSize - position < sizeof(uint32_t))
     return fail(kIo, "Invalid format: the manifest lies outside the file");
   if (position < begin) {
@@ -160,7 +144,7 @@ Result<Tail> read_tail(ReaderPtr reader) {
     begin = first;
   }
   uint64_t length = end - kFooterSize - position - sizeof(uint32_t);
-  uint32_t recorded = number_at<uint32_t>(bytes, position - begin);
+  uint32_t recorded = number_at<uint32_t>(bytes.bytes(), position - begin);
   if (recorded != length)
     return fail(kIo,
                 fmt::format("Invalid format: manifest length does not match. Expected {}, got {}", recorded, length));
@@ -238,7 +222,7 @@ Result<Buffer> encode_manifest(Manifest& manifest, const std::vector<IndexMetada
     table::IndexSection section;
     for (auto& index : indices) *section.add_indices() = to_message(index);
     manifest.index_section = bytes.size();
-    TRY(append_message(bytes, section));
+    TRY(append_message(section, bytes));
   }
   uint64_t position = bytes.size();
   TRY(append_manifest(bytes, manifest));

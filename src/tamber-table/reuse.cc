@@ -159,7 +159,7 @@ void remap_fragment_bitmaps(const ObjectStore& store, const StorePath& base, std
   if (record == indices.end()) return;
   auto pending = read_pending(store, base, *record);
   if (!pending) {
-    log_warning("tamber::index", "Indexes may have lost their rows: {}", pending.error().display());
+    log_warning(log_target::kIndex, "Indexes may have lost their rows: {}", pending.error().display());
     return;
   }
   for (IndexMetadata& index : indices)

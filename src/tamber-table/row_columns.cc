@@ -52,8 +52,8 @@ Result<RecordBatch> drop_deleted_rows(const RecordBatch& batch, const RowSelecti
   } else {
     offsets.list = TRY(rows.to_offsets());
     if (offsets.list.size() / sizeof(uint32_t) != batch.num_rows)
-      return fail(kInternalError, fmt::format("{} rows were read instead of {}", batch.num_rows,
-                                              offsets.list.size() / sizeof(uint32_t)));
+      return fail(kInternal, fmt::format("{} rows were read instead of {}", batch.num_rows,
+                                         offsets.list.size() / sizeof(uint32_t)));
   }
 
   Bitmap live;

@@ -209,7 +209,7 @@ Result<Operation> read_operation(const Message& message) {
     }
     case Message::OPERATION_NOT_SET: break;
   }
-  return fail(kInternalError, "Transaction message did not contain an operation");
+  return fail(kInternal, "Transaction message did not contain an operation");
 }
 
 }  // namespace
@@ -252,7 +252,7 @@ Result<Buffer> encode_transaction(const Transaction& transaction) {
     else if (auto* overwrite = std::get_if<op::Overwrite>(&*transaction.blobs))
       put(*overwrite, *message.mutable_blob_overwrite());
     else
-      return fail(kInternalError, fmt::format("Invalid blob operation: {}", name_of(*transaction.blobs)));
+      return fail(kInternal, fmt::format("Invalid blob operation: {}", name_of(*transaction.blobs)));
   }
   MutableBuffer bytes;
   TRY(encode(message, bytes));

@@ -93,8 +93,8 @@ TEST(Transaction, DamagedAndForeignMessagesAreRefused) {
     std::string_view message;
   };
   const Case cases[] = {
-      {"", kInternalError, "Transaction message did not contain an operation"},
-      {"\xc2\x0c\x00"sv, kInternalError, "Transaction message did not contain an operation"},  // member 200 alone
+      {"", kInternal, "Transaction message did not contain an operation"},
+      {"\xc2\x0c\x00"sv, kInternal, "Transaction message did not contain an operation"},  // member 200 alone
       {"\xa2\x06\x05\x0a"sv, kIo, "failed to decode Protobuf message: "},
       {"\xfa\x06\x02\x0a\x00"sv, kInvalidInput, "DataReplacementGroup must have a new_file"},
       {"\xc2\x06\x02\x22\x00"sv, kIo, "required field (old_id) missing from message"},
@@ -118,7 +118,7 @@ TEST(Transaction, Files) {
   EXPECT_EQ(write_transaction(*store, base, transaction).value(), "12-" + transaction.uuid + ".txn");
   EXPECT_EQ(transaction.uuid.size(), 36u);
   EXPECT_EQ(read_transaction(*store, base, "12-" + transaction.uuid + ".txn").value().uuid, transaction.uuid);
-  EXPECT_TRUE(is_not_found(read_transaction(*store, base, "x").error()));
+  EXPECT_TRUE(read_transaction(*store, base, "x").error().is(kNotFound));
 }
 
 }  // namespace

@@ -17,8 +17,6 @@ namespace {
 
 constexpr std::string_view kSuffix = ".manifest";
 
-constexpr std::string_view kTarget = "tamber_table::io::commit::external_manifest";
-
 // The size of a listing's page. If a migration to the other naming scheme was interrupted, the folder has names of
 // both; a page shows that.
 constexpr size_t kPage = 1000;
@@ -129,7 +127,7 @@ bool Versions::is_still_newest(const ManifestLocation& version) const {
   if (!version.newest_at || version.newest_at != last_change()) return false;
   // File times are coarse: the next version may have been published within the same tick.
   auto next = look_up({version.version + 1, version.scheme});
-  return !next && is_not_found(next.error());
+  return !next && next.error().is(kNotFound);
 }
 
 Result<ManifestLocation> Versions::latest_in_store() const {
@@ -146,7 +144,7 @@ Result<ManifestLocation> Versions::latest_in_store() const {
       return ++seen % kPage != 0 || !latest || latest->scheme == NamingScheme::V1;  // the first V2 name is the newest
     }));
     if (mixed)
-      log_warning("tamber_table::io::commit",
+      log_warning(log_target::kVersions,
                   "Found V1 Manifest in a V2 directory. Use `migrate_manifest_paths_v2` to migrate the directory.");
   } else {
     // Only look up the newest: each look-up is a system call. Retry, since it may be removed in between.
@@ -158,7 +156,7 @@ Result<ManifestLocation> Versions::latest_in_store() const {
       auto found = look_up(*newest);
       if (found)
         latest = *std::move(found);
-      else if (!is_not_found(found.error()))
+      else if (!found.error().is(kNotFound))
         return std::unexpected(std::move(found).error());
     }
   }
@@ -171,13 +169,14 @@ Result<bool> Versions::exist() const {
   if (auto* manifest_store = store_->manifest_store())
     while (auto entry = TRY(manifest_store->latest(base_.text()))) {
       auto location = complete(*entry);
-      if (!location && !is_not_found(location.error())) return std::unexpected(std::move(location).error());
+      if (!location && !location.error().is(kNotFound)) return std::unexpected(std::move(location).error());
       if (location && TRY(store_->exists(location->path))) return true;
-      log_debug(kTarget, "version {} of {} has no manifest any more and is forgotten", entry->version, base_.text());
+      log_debug(log_target::kManifestStore, "version {} of {} has no manifest any more and is forgotten",
+                entry->version, base_.text());
       TRY(manifest_store->remove(base_.text(), *entry));
     }
   auto latest = latest_in_store();
-  if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
+  if (!latest && !latest.error().is(kNotFound)) return std::unexpected(std::move(latest).error());
   return latest.has_value();
 }
 
@@ -189,7 +188,7 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
   auto found = TRY(find_in_store(version, scheme));
   auto told = manifest_store->insert(base_.text(), {version, found.path, found.size, found.etag});
   if (!told)
-    log_warning(kTarget, "could not update external manifest store during load, with error: {}",
+    log_warning(log_target::kManifestStore, "could not update external manifest store during load, with error: {}",
                 told.error().display());
   return found;
 }
@@ -198,7 +197,7 @@ Result<ManifestLocation> Versions::find_in_store(uint64_t version, NamingScheme 
   // The table may have been migrated to the other naming scheme.
   for (NamingScheme one : {scheme, other(scheme)}) {
     auto found = look_up({version, one});
-    if (found || !is_not_found(found.error())) return found;
+    if (found || !found.error().is(kNotFound)) return found;
   }
   return fail(kNotFound, fmt::format("version {} in {}", version, versions_folder(base_).text()));
 }
@@ -209,7 +208,7 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   std::vector<ManifestLocation> versions;
   // latest() completes a half-published version, which no listing has yet.
   if (store_->manifest_store())
-    if (auto newest = latest(); !newest && !is_not_found(newest.error()))
+    if (auto newest = latest(); !newest && !newest.error().is(kNotFound))
       return std::unexpected(std::move(newest).error());
   if (store_->traits().lists_in_order) {
     size_t seen = 0;
@@ -225,7 +224,7 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
       auto found = look_up(*name);
       if (found)
         versions.push_back(*std::move(found));
-      else if (!is_not_found(found.error()))  // else it was cleaned up this moment
+      else if (!found.error().is(kNotFound))  // else it was cleaned up this moment
         return std::unexpected(std::move(found).error());
     }
   }
@@ -304,13 +303,13 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   }
   auto completed = complete(entry);
   if (completed) return *std::move(completed);
-  if (is_not_found(completed.error())) {
+  if (completed.error().is(kNotFound)) {
     // The table was dropped, and the manifest with it. Remove the entry, or the table's name could not be used again.
     TRY(manifest_store.remove(base_.text(), entry));
     return std::unexpected(std::move(completed).error());
   }
-  log_warning(kTarget, "version {} of {} is published, but its manifest has no final name yet: {}", entry.version,
-              base_.text(), completed.error().display());
+  log_warning(log_target::kManifestStore, "version {} of {} is published, but its manifest has no final name yet: {}",
+              entry.version, base_.text(), completed.error().display());
   return ManifestLocation{entry.version, path, entry.size, scheme, {}};
 }
 
@@ -333,7 +332,7 @@ Result<ManifestLocation> Versions::complete(VersionEntry entry) const {
   StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme));
   if (staged == entry.path) return location();
   auto copied = store_->copy(staged, entry.path);
-  if (!copied && !is_not_found(copied.error())) return std::unexpected(std::move(copied).error());
+  if (!copied && !copied.error().is(kNotFound)) return std::unexpected(std::move(copied).error());
   // The etag of the copy can differ.
   auto info = TRY(store_->client().head(entry.path));
   entry.size = info.size;
@@ -346,8 +345,8 @@ Result<ManifestLocation> Versions::complete(VersionEntry entry) const {
     return fail(kNotFound, entry.path.text());
   }
   TRY(std::move(replaced));
-  if (auto removed = store_->remove(staged); !removed && !is_not_found(removed.error()))
-    log_warning(kTarget, "could not remove {}: {}", staged.text(), removed.error().display());
+  if (auto removed = store_->remove(staged); !removed && !removed.error().is(kNotFound))
+    log_warning(log_target::kManifestStore, "could not remove {}: {}", staged.text(), removed.error().display());
   return location();
 }
 
@@ -362,7 +361,7 @@ Result<> Versions::withdraw(const ManifestLocation& version) const {
   auto there = store_->client().head(version.path);
   if (there && is_other(there->etag)) return {};
   auto removed = there ? store_->remove(version.path) : Result<>(std::unexpected(there.error()));
-  return !removed && is_not_found(removed.error()) ? Result<>() : removed;
+  return !removed && removed.error().is(kNotFound) ? Result<>() : removed;
 }
 
 Result<> Versions::drop() const {
@@ -396,7 +395,7 @@ Result<bool> Versions::belong_to_new_table(const std::vector<StorePath>& removed
   if (versions.empty() || versions[0].version != 1) return false;
   for (const ManifestLocation& location : versions) {
     auto file = read_manifest(*store_, location.path, location.size);
-    if (!file && is_not_found(file.error())) return false;
+    if (!file && file.error().is(kNotFound)) return false;
     auto version = TRY(std::move(file));
     FileNames names;
     add_files(version.manifest, version.indices, names);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-table/paths.h"
@@ -19,10 +20,7 @@ constexpr std::string_view kSuffix = ".tamber";
 
 Result<> check_name(const std::string& name) {
   if (name.empty()) return fail(kInvalidTableName, name, "Table names cannot be empty strings");
-  auto allowed = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-' ||
-           c == '.';
-  };
+  auto allowed = [](char c) { return is_ascii_letter(c) || is_digit(c) || c == '_' || c == '-' || c == '.'; };
   if (!std::ranges::all_of(name, allowed))
     return fail(kInvalidTableName, name,
                 "Table names can only contain alphanumeric characters, underscores, hyphens, and periods");
@@ -47,7 +45,7 @@ Result<> read_query(Url& url) {
   if (engine.empty()) return {};
   static std::once_flag warned;
   std::call_once(warned, [] {
-    log_warning("tamberdb::database::listing",
+    log_warning(log_target::kDatabase,
                 "Specifying engine is not a publicly supported feature in tamberdb yet. THE API WILL CHANGE");
   });
   url.scheme += "+" + engine;  // s3 with ddb: "s3+ddb"
@@ -182,7 +180,7 @@ Result<> Database::drop_table(const std::string& name) {
   // Doesn't validate the name, so that every folder can be dropped. child() escapes it, so it can't leave the database.
   StorePath folder = location_.path.child(name + std::string(kSuffix));
   auto removed = Versions(location_.store, folder).drop();
-  if (!removed && is_not_found(removed.error())) return fail(kTableNotFound, name);
+  if (!removed && removed.error().is(tamber::kNotFound)) return fail(kTableNotFound, name);
   location_.cache.with_prefix(folder.name()).clear();
   return reported(std::move(removed));
 }

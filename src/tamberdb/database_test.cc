@@ -11,8 +11,8 @@
 #include <thread>
 
 #include "platform/arrow/text.h"
-#include "platform/base/environment.h"
 #include "platform/base/random.h"
+#include "platform/base/testing.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {

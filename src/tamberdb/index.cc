@@ -76,7 +76,7 @@ struct Builder {
   static uint32_t sub_vectors(size_t dimension) {
     if (dimension % 16 == 0) return static_cast<uint32_t>(dimension / 16);
     if (dimension % 8 == 0) return static_cast<uint32_t>(dimension / 8);
-    log_warning("tamberdb::index::vector",
+    log_warning(log_target::kIndexDefaults,
                 "The dimension of the vector is not divisible by 8 or 16, which may cause "
                 "performance degradation in PQ");
     return 1;
@@ -171,7 +171,7 @@ Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset) {
     if (summary)
       summaries.push_back(*std::move(summary));
     else
-      log_warning("tamberdb::table", "Failed to get statistics for index {} ({}): {}", record.name,
+      log_warning(log_target::kTable, "Failed to get statistics for index {} ({}): {}", record.name,
                   platform::to_text(record.uuid), summary.error().display());
   }
   return summaries;

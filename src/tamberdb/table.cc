@@ -102,7 +102,7 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
 
 Result<> Table::optimize_indices(const OptimizeOptions& options) {
   std::string names = options.index_names ? fmt::format("Some({})", *options.index_names) : "None";
-  log(LogLevel::Info, "tamberdb::table",
+  log(LogLevel::Info, log_target::kTable,
       "TamberDB: optimizing indices: OptimizeOptions {{ num_indices_to_merge: {}, index_names: {}, retrain: {} }}",
       options.num_indices_to_merge, names, options.retrain);
   TRY(write([&](const Dataset& dataset) { return tamber::optimize_indices(dataset, options); }));
@@ -287,7 +287,6 @@ Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string
 Result<> Table::preload_index(const std::string& name) { return reported(prewarm_index(TRY(current()), name)); }
 
 Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout) {
-  constexpr std::string_view kTarget = "tamberdb::index::waiter";
   constexpr std::chrono::seconds kLongest{7200};
   if (timeout > kLongest) return fail(kInvalidInput, "timeout must be less than " + text_of(kLongest));
   auto start = std::chrono::steady_clock::now();
@@ -296,11 +295,12 @@ Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::na
     for (std::string& name : names) {
       auto found = TRY(index_statistics(name));
       if (!found)
-        log_debug(kTarget, "still waiting for new index '{}'", name);
+        log_debug(log_target::kIndexWaiter, "still waiting for new index '{}'", name);
       else if (found->num_unindexed_rows)
-        log_debug(kTarget, "still waiting for index '{}'. unindexed rows: {}", name, found->num_unindexed_rows);
+        log_debug(log_target::kIndexWaiter, "still waiting for index '{}'. unindexed rows: {}", name,
+                  found->num_unindexed_rows);
       else
-        log_debug(kTarget, "fully indexed '{}'. indexed rows: {}", name, found->num_indexed_rows);
+        log_debug(log_target::kIndexWaiter, "fully indexed '{}'. indexed rows: {}", name, found->num_indexed_rows);
       if (!found || found->num_unindexed_rows) waiting.push_back(std::move(name));
     }
     names = std::move(waiting);
@@ -310,10 +310,11 @@ Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::na
   for (const std::string& name : names) {
     auto found = TRY(index_statistics(name));
     if (found)
-      log_debug(kTarget, "index '{}' not fully indexed after {}. stats: {} indexed rows, {} unindexed rows", name,
+      log_debug(log_target::kIndexWaiter,
+                "index '{}' not fully indexed after {}. stats: {} indexed rows, {} unindexed rows", name,
                 text_of(timeout), found->num_indexed_rows, found->num_unindexed_rows);
     else
-      log_debug(kTarget, "index '{}' not found after {}", name, text_of(timeout));
+      log_debug(log_target::kIndexWaiter, "index '{}' not found after {}", name, text_of(timeout));
   }
   return fail(kTimeout, fmt::format("timed out waiting for indices: {} after {}", names, text_of(timeout)));
 }

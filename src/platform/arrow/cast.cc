@@ -9,6 +9,7 @@
 #include "platform/arrow/number.h"
 #include "platform/arrow/text.h"
 #include "platform/arrow/utf8.h"
+#include "platform/base/ascii.h"
 
 namespace tamber::platform {
 namespace {
@@ -235,8 +236,7 @@ Result<ArrayPtr> cast_decimals(const Array& values, const TypePtr& to, CastOptio
 }
 
 std::optional<bool> parse_boolean(std::string_view text) {
-  std::string lower(trimmed(text));
-  std::ranges::transform(lower, lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+  std::string lower = ascii_lower(trimmed(text));
   for (auto yes : {"true", "t", "yes", "y", "on", "1"})
     if (lower == yes) return true;
   for (auto no : {"false", "f", "no", "n", "off", "0"})

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
+
 namespace tamber::platform {
 namespace {
 
@@ -102,8 +104,7 @@ std::optional<Int256> parse_decimal(std::string_view text, int precision, int sc
     auto rest = text.substr(i + 1);
     bool down = rest.starts_with('-');
     if (down || rest.starts_with('+')) rest.remove_prefix(1);
-    if (rest.empty() || rest.size() > 4 || !std::ranges::all_of(rest, [](char c) { return c >= '0' && c <= '9'; }))
-      return std::nullopt;
+    if (rest.empty() || rest.size() > 4 || !std::ranges::all_of(rest, is_digit)) return std::nullopt;
     exponent = std::stoi(std::string(rest)) * (down ? -1 : 1);
   }
   // digits × 10^shift is the value at the requested scale.

@@ -1,4 +1,4 @@
-// How large benchmarks are. With BENCH_BRIEF=1 they only show that they work, on a hundredth of the rows.
+// Sizes of benchmarks. With BENCH_BRIEF=1 they use a hundredth of the rows, only to show that they work.
 #pragma once
 
 #include <cstddef>

@@ -20,10 +20,10 @@ namespace tamber::platform {
 namespace {
 
 constexpr size_t kHugePage = 2 << 20;
-constexpr size_t kSmallest = 64 << 10;  // that is kept
+constexpr size_t kSmallest = 64 << 10;  // smaller blocks are not kept
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kRecycle = false;  // reuse would hide uses after release from the sanitizers
+constexpr bool kRecycle = false;  // reuse would hide use-after-free from the sanitizers
 #else
 constexpr bool kRecycle = true;
 #endif
@@ -70,17 +70,17 @@ void free_block(void* block, size_t size) {
     madvise(begin, size, MADV_DONTNEED);
 }
 
-// The block that a thread released last stays with it. To get it back at once, with its bytes still in this core's
-// cache, saves a quarter of the time that it takes to read through much data.
+// Thread-local cache of one block: the one that this thread released last. Its bytes are still in the CPU cache, which
+// saves a quarter of the time of reading much data.
 struct OwnBlock {
   static constexpr size_t kMaxBytes = 2 << 20;
   void* block = nullptr;
   size_t size = 0;
-  bool ended = false;  // the thread: nobody would free what it kept now
+  bool ended = false;  // the thread is ending, so a block kept now would leak
 };
 thread_local constinit OwnBlock own;
-// Frees it when the thread ends. To ask the system for that takes no memory; to register a destructor does, and ends
-// the process when there is none.
+// Frees the block when the thread ends. Uses a pthread key, because registering a thread_local destructor allocates
+// memory, and ends the process if that fails.
 bool freed_at_end() {
   static const auto key = [] {
     pthread_key_t key;
@@ -99,8 +99,8 @@ int64_t seconds_now() {
   return now.tv_sec;
 }
 
-// Kept blocks of one size, the last one first. The list lies in the blocks: keeping and releasing take no memory, so
-// both work when there is none, and within an allocation that fails.
+// Free list of one size class, most recently used first. The list nodes are in the free blocks themselves, so no
+// operation allocates memory: they work while an allocation fails.
 class Shelf {
  public:
   void put(void* block) {
@@ -111,7 +111,7 @@ class Shelf {
     std::lock_guard lock(mutex_);
     return first_ ? std::exchange(first_, first_->next) : nullptr;
   }
-  // Frees what has been here since then, and returns how many blocks that were.
+  // Frees the blocks that have been here since that time or longer. Returns how many.
   size_t release(int64_t since, size_t size) {
     Kept* old;
     {
@@ -134,8 +134,8 @@ class Shelf {
   Kept* first_ = nullptr;
 };
 
-// Sizes come in four steps to a power of two. Holds a bounded number of bytes; when more come, blocks of other sizes
-// leave.
+// All free lists, with four size classes per power of two. The total is bounded: when it is exceeded, blocks of other
+// sizes are freed.
 class BlockStore {
  public:
   void* take(size_t size) {
@@ -168,7 +168,7 @@ class BlockStore {
   }
 
  private:
-  // Makes room at the cost of other sizes: what earlier queries needed may never be asked for again.
+  // Evicts a block of another size, which was needed by earlier queries and may never be needed again.
   bool free_another(size_t wanted) {
     for (size_t i = 0; i < shelves_.size(); ++i) {
       size_t other = next_++ % shelves_.size();
@@ -190,13 +190,13 @@ class BlockStore {
   const size_t most_ = kKeptBlocksLimit.bytes();
   std::array<Shelf, 64 * 4> shelves_;
   std::atomic<size_t> held_ = 0;
-  std::atomic<size_t> next_ = 0;  // to lose a block
+  std::atomic<size_t> next_ = 0;  // next size class to evict from
 };
 
 BlockStore& blocks() {
   static auto* store = [] {
     auto* store = new BlockStore;
-    // For all other allocations of the process. A handler that somebody else has set stays.
+    // Lets all other allocations of the process use our free blocks before they fail. Keeps an existing handler.
     if (kRecycle && !std::get_new_handler())
       std::set_new_handler([] {
         if (!release_blocks({})) throw std::bad_alloc();
@@ -224,8 +224,7 @@ void* get_block(size_t size) {
   void* block = allocate(size);
   if (!block && release_blocks({})) block = allocate(size);
   if (!block) throw std::bad_alloc();
-  // The system gives memory page by page when it is first written to. With small pages that takes longer than to fill
-  // them.
+  // Huge pages, because page faults of small ones take longer than filling them.
   if (is_huge(size)) madvise(block, size, MADV_HUGEPAGE);
   return block;
 }
@@ -242,11 +241,11 @@ void put_block(void* block, size_t size) noexcept {
   free_block(block, size);
 }
 
-bool release_blocks(std::chrono::seconds kept) noexcept {
+bool release_blocks(std::chrono::seconds unused) noexcept {
   if (!kRecycle) return false;
   bool had_own = own.block;
   free_block(std::exchange(own.block, nullptr), own.size);
-  return blocks().release(seconds_now() - kept.count()) || had_own;
+  return blocks().release(seconds_now() - unused.count()) || had_own;
 }
 
 }  // namespace tamber::platform

@@ -1,5 +1,6 @@
-// Blocks of memory for buffers. Released ones are kept for a while: memory that is mapped anew costs ten times the work
-// done in it. What nobody wants for some seconds goes back to the system, and all of it before an allocation fails.
+// Pooled allocator for the memory of buffers. Free blocks are kept for reuse, because the page faults of new memory can
+// take ten times as long as the work done in it. After some seconds without use they are returned to the system, and
+// before an allocation fails. Thread-safe.
 #pragma once
 
 #include <chrono>
@@ -9,15 +10,15 @@ namespace tamber::platform {
 
 inline constexpr size_t kBlockAlignment = 64;
 
-// The size to ask for when so many bytes are needed, at most a quarter more. Throws std::bad_alloc beyond all memory.
+// Rounds up to a size class, by at most a quarter. Throws std::bad_alloc on overflow.
 size_t block_size(size_t least);
 
-// `size` is one that block_size() gave. Fresh memory is not cleared. Throws std::bad_alloc.
+// `size` comes from block_size(). The memory is aligned to kBlockAlignment, and not cleared. Throws std::bad_alloc.
 void* get_block(size_t size);
 void put_block(void* block, size_t size) noexcept;
 
-// Gives back to the system what has been kept for so long, and what this thread kept for itself. False when there was
-// nothing.
-bool release_blocks(std::chrono::seconds kept) noexcept;
+// Returns free blocks to the system: those unused for at least `unused`, and the one that this thread caches. False if
+// there were none.
+bool release_blocks(std::chrono::seconds unused) noexcept;
 
 }  // namespace tamber::platform

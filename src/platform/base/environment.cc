@@ -1,8 +1,8 @@
 #include "platform/base/environment.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 
 extern char** environ;
@@ -33,17 +33,6 @@ Variables::iterator find(std::string_view name) {
                                   [](const auto& entry) -> std::string_view { return entry.first; });
 }
 
-void set(const std::string& name, const std::optional<std::string>& value) {
-  auto at = find(name);
-  bool exists = at != variables().end() && at->first == name;
-  if (exists && value)
-    at->second = *value;
-  else if (exists)
-    variables().erase(at);
-  else if (value)
-    variables().emplace(at, name, *value);
-}
-
 }  // namespace
 
 void snapshot_environment() { variables(); }
@@ -65,23 +54,27 @@ std::string temporary_directory() {
   return std::string(chosen && !chosen->empty() ? *chosen : "/tmp");
 }
 
-uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least, uint64_t most) {
+uint64_t environment_number(std::string_view name, uint64_t default_value, uint64_t min, uint64_t max) {
   auto value = environment(name);
-  if (!value) return otherwise;
-  std::string_view digits = value->starts_with('+') ? value->substr(1) : *value;
-  uint64_t number = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error == std::errc() && end == digits.data() + digits.size() && number >= least && number <= most) return number;
-  log_warning("tamber::environment", "{} is set to '{}', which is not a usable number; using {}", name, *value,
-              otherwise);
-  return otherwise;
+  if (!value) return default_value;
+  auto number = parse_integer<uint64_t>(*value);
+  if (number && *number >= min && *number <= max) return *number;
+  log_warning(log_target::kEnvironment, "{} is set to '{}', which is not a usable number; using {}", name, *value,
+              default_value);
+  return default_value;
 }
 
-ScopedEnvironment::ScopedEnvironment(std::string name, std::optional<std::string> value) : name_(std::move(name)) {
-  if (auto before = environment(name_)) before_ = std::string(*before);
-  set(name_, value);
+std::optional<std::string> exchange_environment(const std::string& name, std::optional<std::string> value) {
+  auto at = find(name);
+  bool exists = at != variables().end() && at->first == name;
+  std::optional<std::string> before = exists ? std::optional(std::move(at->second)) : std::nullopt;
+  if (exists && value)
+    at->second = *std::move(value);
+  else if (exists)
+    variables().erase(at);
+  else if (value)
+    variables().emplace(at, name, *std::move(value));
+  return before;
 }
-
-ScopedEnvironment::~ScopedEnvironment() { set(name_, before_); }
 
 }  // namespace tamber::platform

@@ -1,45 +1,35 @@
-// Settings from the process environment.
+// Environment variables.
 //
-// JavaScript may assign `process.env.X` at any moment, which calls setenv; a getenv on another thread at that moment is
-// undefined behaviour. So the environment is copied once, on the JavaScript thread at the first call, and everybody
-// reads the copy.
+// JavaScript may assign `process.env.X` at any time, which calls setenv(), and a concurrent getenv() is undefined
+// behaviour. So the environment is copied once, and everything reads the copy.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 namespace tamber::platform {
 
-// Copies the environment. The first call decides; later ones do nothing. Reading takes the copy itself when nobody has.
+// Copies the environment, if that wasn't done yet. The addon calls this on the JavaScript thread before anything else;
+// otherwise the first read does it.
 void snapshot_environment();
 
-// The value of a variable, or nothing when it is not set. Never changes after the snapshot.
+// The value of a variable; nullopt if it isn't set. The text stays valid.
 std::optional<std::string_view> environment(std::string_view name);
 
-// All of it as "NAME=value", for programs that we start.
+// All variables as "NAME=value", for child processes.
 std::vector<std::string> environment_lines();
 
-// Where temporary files go: TMPDIR, else "/tmp".
+// The directory for temporary files: TMPDIR, otherwise "/tmp".
 std::string temporary_directory();
 
-// A whole number from the environment: decimal digits with an optional leading "+". A value that does not parse, or
-// lies outside of [least, most], is logged with the variable's name and replaced by `otherwise`.
-uint64_t environment_number(std::string_view name, uint64_t otherwise, uint64_t least = 0, uint64_t most = UINT64_MAX);
+// An integer variable: decimal digits with an optional "+". If the value is invalid or outside of [min, max], logs a
+// warning and returns `default_value`.
+uint64_t environment_number(std::string_view name, uint64_t default_value, uint64_t min = 0, uint64_t max = UINT64_MAX);
 
-// Replaces the snapshot's value for as long as the object lives. For tests; not while other threads read.
-class ScopedEnvironment {
- public:
-  ScopedEnvironment(std::string name, std::optional<std::string> value);
-  ~ScopedEnvironment();
-  ScopedEnvironment(const ScopedEnvironment&) = delete;
-
- private:
-  std::string name_;
-  std::optional<std::string> before_;
-};
+// Changes a variable of the copy, and returns its old value. Only for tests (testing.h).
+std::optional<std::string> exchange_environment(const std::string& name, std::optional<std::string> value);
 
 }  // namespace tamber::platform

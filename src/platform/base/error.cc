@@ -5,7 +5,7 @@
 namespace tamber::platform {
 namespace {
 
-// Made while there is memory, for when there is none. Never destroyed: threads may still fail at the exit.
+// Created in advance, because there is no memory for it later. Never destroyed: threads may still run at exit.
 const Error& out_of_memory = *new Error(kOutOfMemory, "an allocation failed");
 
 }  // namespace
@@ -21,7 +21,7 @@ Error Error::as(const ErrorKind& kind, std::string subject) const {
 }
 
 std::string Error::location() const {
-  // The build may pass absolute names; users are shown what is the same on every machine.
+  // The compiler may have been given an absolute path.
   std::string_view file = where().file_name();
   if (auto source = file.rfind("/src/"); source != file.npos) file.remove_prefix(source + 5);
   return std::string(file) + ":" + std::to_string(where().line()) + ":" + std::to_string(where().column());
@@ -34,9 +34,9 @@ Error caught() noexcept {
     } catch (const std::bad_alloc&) {
       return out_of_memory;
     } catch (const std::exception& thrown) {
-      return Error(kInternal, thrown.what());
+      return Error(kException, thrown.what());
     } catch (...) {
-      return Error(kInternal, "unknown exception");
+      return Error(kException, "unknown exception");
     }
   } catch (const std::bad_alloc&) {
     return out_of_memory;

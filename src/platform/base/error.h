@@ -1,7 +1,6 @@
-// Errors as values. Every function that can fail returns a Result and says so in its type; nothing throws.
-//
-// An Error knows its kind, what it is about and where it was raised. Each floor declares the kinds it raises as
-// constants beside its code; callers compare kinds (`error.is(kNotFound)`) and never texts.
+// Errors as values: a function that can fail returns a Result (std::expected); exceptions are only for failures of
+// libraries. An Error has a kind, a message, and the source location where it was raised. Compare kinds, never texts:
+// `error.is(kTimedOut)`. Each library declares its kinds beside its code.
 #pragma once
 
 #include <cstdint>
@@ -15,40 +14,45 @@
 
 namespace tamber::platform {
 
-// Which library a kind belongs to. The floors above translate whole domains at their boundary.
+// The layer that a kind belongs to. Higher layers translate the errors of lower ones by domain.
 enum class ErrorDomain : uint8_t { System, Arrow, Engine, Store, Library, Database };
 
-// A kind of failure. `text` is what users see: "{subject}", "{message}" and "{location}" are replaced by the error's
-// own. Kinds are compared by address, so each is one `inline constexpr` object.
+// A kind of error. Compared by address, so declare each as one `inline constexpr` object.
 struct ErrorKind {
   std::string_view name;
+  // What users read. "{subject}", "{message}" and "{location}" stand for those of the error.
   std::string_view text;
   ErrorDomain domain;
+  // Set if this is another kind with a different text: Error::is() treats both as equal.
+  const ErrorKind* same_as = nullptr;
+
+  constexpr bool operator==(const ErrorKind& other) const {
+    return (same_as ? same_as : this) == (other.same_as ? other.same_as : &other);
+  }
 };
 
-// An immutable error. Copies are cheap and share one record, so several waiters can receive the same error.
+// An immutable error. Copies are cheap: they share one record.
 class Error {
  public:
   Error(const ErrorKind& kind, std::string message, std::source_location where = std::source_location::current());
 
-  // `subject` is what the failure is about, where the kind's text names one: a path, a table, a version.
+  // `subject` is what failed, for kinds whose text names it: a path, a table, a version.
   Error(const ErrorKind& kind, std::string subject, std::string message,
         std::source_location where = std::source_location::current());
 
-  // The same failure seen by the floor above: a new kind whose message is this error's text. Keeps the place where
-  // the first error was raised, which is the one worth knowing.
+  // Wraps this error in another kind, with its whole text as the message. Keeps the source location.
   Error as(const ErrorKind& kind, std::string subject = {}) const;
 
-  bool is(const ErrorKind& kind) const { return record_->kind == &kind; }
+  bool is(const ErrorKind& kind) const { return *record_->kind == kind; }
   const ErrorKind& kind() const { return *record_->kind; }
   const std::string& subject() const { return record_->subject; }
   const std::string& message() const { return record_->message; }
   const std::source_location& where() const { return record_->where; }
 
-  // "file:line:column", the file as the build names it below src/.
+  // "file:line:column", with the file's path below src/.
   std::string location() const;
 
-  // What users read.
+  // The text for users.
   std::string display() const;
 
  private:
@@ -64,7 +68,7 @@ class Error {
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-// `return fail(kNotFound, "…");`
+// `return fail(kInternal, "…");`
 inline std::unexpected<Error> fail(const ErrorKind& kind, std::string message,
                                    std::source_location where = std::source_location::current()) {
   return std::unexpected(Error(kind, std::move(message), where));
@@ -74,20 +78,30 @@ inline std::unexpected<Error> fail(const ErrorKind& kind, std::string subject, s
   return std::unexpected(Error(kind, std::move(subject), std::move(message), where));
 }
 
-// Kinds that any floor may raise.
-inline constexpr ErrorKind kInternal{"Internal", "Internal error: {message}", ErrorDomain::System};
+// Kinds that any layer may raise.
+//
+// A bug in this program.
+inline constexpr ErrorKind kInternal{
+    "Internal",
+    "Encountered internal error. Please file a bug report at the project's issue tracker. {message}, {location}",
+    ErrorDomain::Library};
+// A C++ exception that was caught; the message is its what().
+inline constexpr ErrorKind kException{"Exception", "Internal error: {message}", ErrorDomain::System};
 inline constexpr ErrorKind kCancelled{"Cancelled", "Cancelled: {message}", ErrorDomain::System};
 inline constexpr ErrorKind kOutOfMemory{"OutOfMemory", "Out of memory: {message}", ErrorDomain::System};
-// A value of the environment or a setting that cannot be used.
+// An environment variable or a setting with an unusable value.
 inline constexpr ErrorKind kBadSetting{"BadSetting", "Invalid setting: {message}", ErrorDomain::System};
-// An operating-system call that failed; the subject is the file, the message says what was tried and why not.
+// A failed system call. The subject is the file or resource.
 inline constexpr ErrorKind kSystem{"System", "{subject}: {message}", ErrorDomain::System};
+// An object or file that doesn't exist. The subject is its path.
+inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
+                                           ErrorDomain::Store};
 
-// The exception that is being handled, as an error. Takes no memory when that is what was missing.
+// Converts the exception that is being handled. Doesn't allocate memory for std::bad_alloc.
 Error caught() noexcept;
 
-// Runs code that calls a library which may throw, and turns what it throws into an error. The runtime does this for
-// every task, so only code that must go on after a failure needs it.
+// Calls `work`, and converts exceptions to errors. Every Task does this already, so you need it only for code that
+// continues after the exception.
 template <class Work>
 auto catching(Work&& work) noexcept -> decltype(work()) {
   try {
@@ -99,8 +113,8 @@ auto catching(Work&& work) noexcept -> decltype(work()) {
 
 }  // namespace tamber::platform
 
-// Hands an error on, or gives the value: `auto bytes = TRY(reader.read(range));`
-// In a braced list only as the first item: g++ does not destroy the items before it when TRY returns.
+// Returns the error to the caller, or evaluates to the value: `auto bytes = TRY(reader.read(range));`
+// In a braced list, use it only for the first item: g++ doesn't destroy earlier items when TRY returns.
 #define TRY(...)                                              \
   __extension__({                                             \
     auto&& try_result_ = (__VA_ARGS__);                       \
@@ -109,7 +123,7 @@ auto catching(Work&& work) noexcept -> decltype(work()) {
     *std::move(try_result_);                                  \
   })
 
-// The floors above speak of the ground's types without a prefix.
+// Higher layers use the names of the platform libraries without a prefix.
 namespace tamber {
 using namespace platform;
 }

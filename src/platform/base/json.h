@@ -1,4 +1,4 @@
-// JSON from outside: from files, services and other programs.
+// Parses untrusted JSON: from files, services and other programs.
 #pragma once
 
 #include <nlohmann/json.hpp>
@@ -6,11 +6,11 @@
 
 namespace tamber::platform {
 
-// Whether values lie in each other more than 100 levels deep. To read such JSON is safe, but to copy or print it takes
-// a level of the stack for each.
+// Whether values are nested more than 100 levels deep. Copying or printing such JSON recurses, and could overflow the
+// stack.
 bool is_too_deep_json(std::string_view text);
 
-// Discarded when the text is damaged or too deep.
+// Returns a discarded value (is_discarded()) if the text is invalid or nested too deeply.
 template <class Json = nlohmann::json>
 Json parse_untrusted_json(std::string_view text) {
   return is_too_deep_json(text) ? Json(Json::value_t::discarded) : Json::parse(text, nullptr, false);

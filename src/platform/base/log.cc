@@ -1,8 +1,10 @@
 #include "platform/base/log.h"
 
-#include <spdlog/sinks/stdout_sinks.h>
-#include <spdlog/spdlog.h>
+#include <fmt/chrono.h>
 
+#include <array>
+#include <chrono>
+#include <cstdio>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,7 +28,7 @@ std::optional<LogLevel> parse_level(std::string_view text) {
   return std::nullopt;
 }
 
-// Warns without asking for rules, since there are none yet.
+// Warns with log_line(), because log_warning() would need the rules.
 std::vector<Rule> parse_rules(std::string_view text) {
   std::vector<Rule> rules{{"", LogLevel::Warn}};
   while (!text.empty()) {
@@ -35,7 +37,7 @@ std::vector<Rule> parse_rules(std::string_view text) {
     auto equals = part.find('=');
     auto level = parse_level(equals == part.npos ? part : part.substr(equals + 1));
     if (!level)
-      log_line(LogLevel::Warn, "tamber::environment",
+      log_line(LogLevel::Warn, log_target::kEnvironment,
                fmt::format("{}: ignoring '{}', which names no level: trace, debug, info, warn, error or off", kLogRules,
                            part));
     else if (equals == part.npos)
@@ -47,17 +49,7 @@ std::vector<Rule> parse_rules(std::string_view text) {
   return rules;
 }
 
-spdlog::logger& logger() {
-  static auto* sink = [] {
-    auto* made = new spdlog::logger("tamber", std::make_shared<spdlog::sinks::stderr_sink_mt>());
-    made->set_level(spdlog::level::trace);
-    made->set_pattern("%Y-%m-%dT%H:%M:%S.%eZ %l %v", spdlog::pattern_time_type::utc);
-    return made;
-  }();
-  return *sink;
-}
-
-// Those of one byte, and U+0080 to U+009F, which some terminals obey too.
+// Escapes control characters: those of ASCII, and U+0080 to U+009F, which some terminals obey, too.
 std::string escaped(std::string_view text) {
   std::string safe;
   for (size_t i = 0; i < text.size(); ++i) {
@@ -76,16 +68,21 @@ std::string escaped(std::string_view text) {
 
 }  // namespace
 
-bool log_enabled(LogLevel level, std::string_view target) {
+bool log_enabled(LogLevel level, LogTarget target) {
   static const auto* rules = new std::vector<Rule>(parse_rules(environment(kLogRules).value_or("")));
   const Rule* best = &rules->front();
   for (const Rule& rule : *rules)
-    if (target.starts_with(rule.target) && rule.target.size() >= best->target.size()) best = &rule;
+    if (target.name.starts_with(rule.target) && rule.target.size() >= best->target.size()) best = &rule;
   return level >= best->level;
 }
 
-void log_line(LogLevel level, std::string_view target, std::string_view text) {
-  logger().log(static_cast<spdlog::level::level_enum>(level), "{}: {}", target, escaped(text));
+void log_line(LogLevel level, LogTarget target, std::string_view text) {
+  constexpr std::array<std::string_view, 5> names = {"trace", "debug", "info", "warning", "error"};
+  auto now = std::chrono::time_point_cast<std::chrono::milliseconds>(std::chrono::system_clock::now());
+  std::string line = fmt::format("{:%Y-%m-%dT%H:%M}:{:%S}Z {} {}: {}\n", fmt::gmtime(now), now.time_since_epoch(),
+                                 names[static_cast<size_t>(level)], target.name, escaped(text));
+  // One call a line, so that lines of several threads don't mix.
+  (void)std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
 }  // namespace tamber::platform

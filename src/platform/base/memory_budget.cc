@@ -13,17 +13,17 @@
 namespace tamber::platform {
 namespace {
 
-std::atomic<size_t> for_tests = 0;
+std::atomic<size_t> simulated_memory = 0;  // 0: none
 
-// Files that hold one number. "max" is no limit, and so is what can't be read.
+// Reads a file that holds one number. "max" and unreadable files mean no limit.
 size_t limit_in(const std::string& path) {
   std::ifstream file(path);
   size_t bytes = 0;
   return file >> bytes ? bytes : SIZE_MAX;
 }
 
-// A group's limit holds for all groups below it. A container often sees its own group as the root, under whatever path
-// the process has outside.
+// The smallest limit of a cgroup and its parents, because a limit applies to all groups below it. In a container the
+// path may not exist, because the container's own group is mounted as the root.
 size_t limit_of_groups(const std::string& mount, std::string group, const char* file) {
   size_t least = SIZE_MAX;
   for (;; group.resize(group.rfind('/'))) {
@@ -62,12 +62,11 @@ size_t read_machine_memory(const std::string& root) {
 
 size_t machine_memory() {
   static const size_t real = read_machine_memory("");
-  size_t given = for_tests;
-  return given ? given : real;
+  size_t simulated = simulated_memory;
+  return simulated ? simulated : real;
 }
 
-ScopedMachineMemory::ScopedMachineMemory(size_t bytes) : before_(for_tests.exchange(bytes)) {}
-ScopedMachineMemory::~ScopedMachineMemory() { for_tests = before_; }
+size_t exchange_machine_memory(size_t bytes) { return simulated_memory.exchange(bytes); }
 
 size_t MemoryLimit::bytes() const { return std::min(most, machine_memory() / divisor); }
 

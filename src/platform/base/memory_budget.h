@@ -1,8 +1,8 @@
-// The memory budget: what the parts of this library may take of the process that it lives in.
+// The memory budget: how much of the process's memory each part of this library may use. memory_limits.h lists the
+// limits.
 //
-// Each part has a limit that suits a large machine, and on a small one, or in a small container, a share of what there
-// is: memory_limits.h has the table. Who reaches his writes to disk, writes earlier or evicts; nobody waits for
-// memory or fails for want of it, and whoever holds next to nothing may always take a little.
+// When a part reaches its limit, it spills to disk, writes earlier or evicts. Nothing waits for memory or fails because
+// of the budget: each pool has a small reserve of its own, however much others use.
 #pragma once
 
 #include <atomic>
@@ -11,14 +11,14 @@
 
 namespace tamber::platform {
 
-// A counter of bytes with a limit. Any thread may use it.
+// Counts reserved bytes up to a limit. Allocates nothing itself. Thread-safe.
 class MemoryPool {
  public:
   explicit MemoryPool(size_t limit) : MemoryPool(limit, nullptr) {}
-  // What goes beyond an eighth of the limit is taken from `shared` too, which must outlive this.
+  // Also reserves from `shared`, for everything beyond an eighth of the limit. `shared` must outlive this pool.
   MemoryPool(size_t limit, MemoryPool* shared) : limit_(limit), own_(shared ? limit / 8 : limit), shared_(shared) {}
 
-  // False when the limit does not allow it; then nothing is taken.
+  // Returns false, and reserves nothing, if a limit would be exceeded.
   bool reserve(size_t bytes);
   void release(size_t bytes);
   size_t used() const { return used_; }
@@ -31,10 +31,12 @@ class MemoryPool {
   std::atomic<size_t> used_ = 0;
 };
 
-// For the rows that one query or one index build collects before it writes them to disk. All these pools share one.
+// A new pool for one query or one index build: for rows that it collects before it spills them. All of these share a
+// parent pool.
 std::shared_ptr<MemoryPool> query_memory();
 std::shared_ptr<MemoryPool> index_build_memory();
-// For the rows of one data file that wait for a page of their column. These pools share another one.
+// A new pool for one data file that is being written: for rows that are buffered until their page is full. These share
+// another parent pool.
 std::shared_ptr<MemoryPool> writer_memory();
 
 }  // namespace tamber::platform

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/base/memory_limits.h"
+#include "platform/base/testing.h"
 
 namespace tamber::platform {
 namespace {

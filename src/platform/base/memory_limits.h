@@ -1,4 +1,4 @@
-// The limits of the memory budget: a table for those who keep to them.
+// The limits of the memory budget, in one table.
 #pragma once
 
 #include <cstddef>
@@ -6,35 +6,26 @@
 
 namespace tamber::platform {
 
-// The memory of the machine, or of the container (cgroup v1 and v2) that the process runs in when that has less.
+// The memory of the machine, or of the container (cgroup v1 or v2) if that has less.
 size_t machine_memory();
-// The same, read below another root directory.
+// The same, from /proc and /sys below another root directory.
 size_t read_machine_memory(const std::string& root);
+// Simulates a machine with this much memory (0: the real one), and returns the old value. Only for tests (testing.h).
+size_t exchange_machine_memory(size_t bytes);
 
-// Replaces the machine's memory for as long as the object lives. For tests; limits that were used before may stay.
-class ScopedMachineMemory {
- public:
-  explicit ScopedMachineMemory(size_t bytes);
-  ~ScopedMachineMemory();
-  ScopedMachineMemory(const ScopedMachineMemory&) = delete;
-
- private:
-  const size_t before_;
-};
-
-// What suits a large machine, and on a small one its share of what there is.
+// A limit for large machines, and a share of the memory on small ones.
 struct MemoryLimit {
   size_t most;
   size_t divisor;  // of the machine's memory
   size_t bytes() const;
 };
-inline constexpr MemoryLimit kCacheLimit{size_t(1) << 30, 8};          // without TAMBER_CACHE_SIZE
-inline constexpr MemoryLimit kSortLimit{size_t(100) << 20, 16};        // of a query, without TAMBER_MEM_POOL_SIZE
-inline constexpr MemoryLimit kIndexBuildLimit{size_t(160) << 20, 16};  // of one index
-inline constexpr MemoryLimit kAllSortsLimit{size_t(8) << 30, 8};       // of all queries and index builds
-inline constexpr MemoryLimit kReadAheadLimit{size_t(32) << 20, 32};    // of one scan, for batches that wait
-inline constexpr MemoryLimit kWriterLimit{size_t(64) << 20, 32};       // of one data file that is being written
-inline constexpr MemoryLimit kAllWritersLimit{size_t(256) << 20, 16};  // of all
-inline constexpr MemoryLimit kKeptBlocksLimit{size_t(512) << 20, 16};  // released, and kept to be used again
+inline constexpr MemoryLimit kCacheLimit{size_t(1) << 30, 8};          // the cache, without TAMBER_CACHE_SIZE
+inline constexpr MemoryLimit kSortLimit{size_t(100) << 20, 16};        // a query, without TAMBER_MEM_POOL_SIZE
+inline constexpr MemoryLimit kIndexBuildLimit{size_t(160) << 20, 16};  // an index build
+inline constexpr MemoryLimit kAllSortsLimit{size_t(8) << 30, 8};       // all queries and index builds together
+inline constexpr MemoryLimit kReadAheadLimit{size_t(32) << 20, 32};    // prefetched batches of a scan
+inline constexpr MemoryLimit kWriterLimit{size_t(64) << 20, 32};       // a data file that is being written
+inline constexpr MemoryLimit kAllWritersLimit{size_t(256) << 20, 16};  // all of them together
+inline constexpr MemoryLimit kKeptBlocksLimit{size_t(512) << 20, 16};  // free blocks kept for reuse (blocks.h)
 
 }  // namespace tamber::platform

@@ -11,7 +11,7 @@ void system_random(void* out, size_t size) {
   auto* at = static_cast<uint8_t*>(out);
   while (size > 0) {
     ssize_t got = getrandom(at, size, 0);
-    if (got <= 0) continue;  // interrupted; the system source itself cannot fail once it is up
+    if (got <= 0) continue;  // interrupted by a signal; there are no other failures
     at += got;
     size -= static_cast<size_t>(got);
   }
@@ -35,7 +35,7 @@ uint64_t random_below(uint64_t bound) {
 }
 
 Uuid make_uuid() {
-  // Names of files that other processes must never choose too, so straight from the system.
+  // Directly from the system, because other processes must never get the same one: UUIDs are file names.
   Uuid uuid;
   system_random(uuid.data(), uuid.size());
   uuid[6] = static_cast<uint8_t>((uuid[6] & 0x0F) | 0x40);

@@ -94,14 +94,4 @@ std::string to_upper(std::string_view text) {
   return mapped(text, [](char32_t c) { return to_upper(c); });
 }
 
-std::string ascii_lower(std::string_view text) {
-  std::string result(text);
-  for (char& c : result) c = ascii_lower(c);
-  return result;
-}
-
-bool equal_ignoring_case(std::string_view left, std::string_view right) {
-  return std::ranges::equal(left, right, [](char a, char b) { return ascii_lower(a) == ascii_lower(b); });
-}
-
 }  // namespace tamber::platform

@@ -7,8 +7,6 @@
 namespace tamber::platform {
 namespace {
 
-constexpr std::string_view kTarget = "tamber::query";
-
 // What one run read and took.
 struct Run {
   std::shared_ptr<Counters> counters;
@@ -30,7 +28,7 @@ class LoggedStream final : public BatchStream {
       : stream_(std::move(stream)), run_{std::move(counters)}, number_(number) {}
   ~LoggedStream() override {
     stream_ = nullptr;  // some operators update counters in their destructor
-    log_debug(kTarget, "query {}: {}", number_, run_.display());
+    log_debug(log_target::kQuery, "query {}: {}", number_, run_.display());
   }
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
 
@@ -49,12 +47,12 @@ class LoggedStream final : public BatchStream {
 }  // namespace
 
 Result<BatchStreamPtr> run_plan(const PlanNode& plan, TaskContext context) {
-  if (!log_enabled(LogLevel::Debug, kTarget)) return plan.execute(context);
+  if (!log_enabled(LogLevel::Debug, log_target::kQuery)) return plan.execute(context);
   static std::atomic<uint64_t> queries = 0;
   uint64_t number = ++queries;
   std::string steps = describe_plan(plan);
   for (size_t at = 0, end; (end = steps.find('\n', at)) != steps.npos; at = end + 1)
-    log_debug(kTarget, "query {}: {}", number, steps.substr(at, end - at));
+    log_debug(log_target::kQuery, "query {}: {}", number, steps.substr(at, end - at));
   if (!context.counters) context.counters = std::make_shared<Counters>();
   return std::make_unique<LoggedStream>(TRY(plan.execute(context)), context.counters, number);
 }

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/limit.h"
 

@@ -7,8 +7,8 @@
 #include <random>
 
 #include "platform/arrow/builder.h"
-#include "platform/base/environment.h"
 #include "platform/base/random.h"
+#include "platform/base/testing.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/limit.h"
 

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/random.h"
 #include "platform/runtime/stop.h"
@@ -73,10 +74,9 @@ struct Incoming {
       response = {};
       auto status = line.substr(std::min(line.find(' '), line.size()));
       for (char c : status.substr(0, 4))
-        if (c >= '0' && c <= '9') response.status = response.status * 10 + (c - '0');
+        if (is_digit(c)) response.status = response.status * 10 + (c - '0');
     } else if (auto colon = line.find(':'); colon != line.npos) {
-      std::string name(line.substr(0, colon));
-      std::ranges::transform(name, name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
+      std::string name = ascii_lower(line.substr(0, colon));
       auto value = line.substr(colon + 1);
       value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
       response.headers[std::move(name)] = value.substr(0, value.find_last_not_of(" \t\r\n") + 1);
@@ -302,7 +302,7 @@ Result<HttpResponse> HttpClient::send(const std::function<Result<HttpRequest>()>
     if (!retryable || attempt >= retries.max_retries || Clock::now() >= last) return response;
     // Tell users why they wait, for example that the connection is refused.
     if (attempt == 0 && !response && is_time_to_warn())
-      log_warning("tamber::http", "{}; trying again for up to {} s", response.error().display(),
+      log_warning(log_target::kHttp, "{}; trying again for up to {} s", response.error().display(),
                   retries.timeout.count());
     // Jitter, so that clients that failed together don't retry together.
     TRY(pause(longest / 2 + std::chrono::milliseconds(random_below(longest.count() / 2 + 1))));
@@ -314,8 +314,8 @@ std::string percent_encode(std::string_view text, bool keep_slashes) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string encoded;
   for (char c : text) {
-    bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
-                 c == '_' || c == '~' || (keep_slashes && c == '/');
+    bool plain =
+        is_ascii_letter(c) || is_digit(c) || c == '-' || c == '.' || c == '_' || c == '~' || (keep_slashes && c == '/');
     if (plain) {
       encoded += c;
     } else {

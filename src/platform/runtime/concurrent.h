@@ -1,4 +1,4 @@
-// Many small loads at once, and work behind somebody who goes on.
+// Runs many I/O operations concurrently.
 #pragma once
 
 #include <deque>
@@ -7,8 +7,8 @@
 
 namespace tamber::platform {
 
-// load(0) … load(count - 1), at most `width` of them at a time, each free to wait. Results in order, or the first
-// failure among them.
+// Calls load(0) … load(count - 1) as jobs, at most `width` at a time. They may block. Returns the results in order or
+// the first error in that order.
 template <class Load>
 auto load_all(size_t count, size_t width, const Load& load)
     -> Result<std::vector<typename std::invoke_result_t<const Load&, size_t>::value_type>> {
@@ -28,8 +28,8 @@ auto load_all(size_t count, size_t width, const Load& load)
   return results;
 }
 
-// The same where most results are in memory: find(i) gives a result or nothing, and only what is missing is worth a
-// thread.
+// The same if most results are cached: find(i) returns a result or nullopt, and load(i) is called only for what is
+// missing.
 template <class Find, class Load>
 auto load_missing(size_t count, size_t width, const Find& find, const Load& load)
     -> Result<std::vector<typename std::invoke_result_t<const Load&, size_t>::value_type>> {
@@ -50,8 +50,8 @@ struct Nothing {
   Result<> operator()() const { return {}; }
 };
 
-// For who adds tasks behind those that run: waits for the oldest until no more than `leave` are left, and hands their
-// results to `use`, in the order in which they were added.
+// Bounds a queue of running tasks: waits for the oldest ones until at most `leave` remain, and passes their results to
+// `use`, in order. Call it after each push_back(), and at the end with 0.
 template <class T, class Use = Nothing>
 Result<> settle(std::deque<Task<T>>& tasks, size_t leave, const Use& use = {}) {
   while (tasks.size() > leave) {

@@ -1,4 +1,4 @@
-// A value made by whoever needs it first.
+// Lazy initialization that may fail and be retried.
 #pragma once
 
 #include <condition_variable>
@@ -9,8 +9,8 @@
 
 namespace tamber::platform {
 
-// Loaded at most once at a time and kept once it is there. The lock is never held while loading; those who come
-// meanwhile wait. A failure is reported to the caller whose load failed, and the next one tries again.
+// A value that the first caller of get() loads, while other callers wait. If that fails, it gets the error, and the
+// next caller tries again. Thread-safe; no lock is held while loading.
 template <class T>
 class Once {
  public:
@@ -29,7 +29,7 @@ class Once {
     return value_ = std::make_shared<const T>(*std::move(loaded));
   }
 
-  // The value if it is there already.
+  // The value, or null if it isn't loaded yet.
   std::shared_ptr<const T> peek() const {
     std::lock_guard lock(mutex_);
     return value_;

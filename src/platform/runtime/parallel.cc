@@ -8,7 +8,7 @@
 namespace tamber::platform {
 
 Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(size_t, size_t)>& body) {
-  // Parts are taken one after the other, so who is held up takes fewer.
+  // Threads take one part after the other, so that slow ones take fewer.
   const size_t length = std::max({grain, count / (8 * compute_width()), size_t(1)});
   std::atomic<size_t> next = 0;
   auto take_parts = [&]() -> Result<> {

@@ -1,4 +1,4 @@
-// Loops over all cores.
+// Parallel loops.
 #pragma once
 
 #include <cstddef>
@@ -8,9 +8,9 @@
 
 namespace tamber::platform {
 
-// Calls body(begin, end) for parts of [0, count) on the compute pool, several at a time, each part at least `grain`
-// long but for the last. Returns the first failure seen, which may be that the work is to stop; parts that have not
-// begun by then are skipped. May be nested.
+// Calls body(begin, end) for parts of [0, count), on this thread and on the compute pool. Parts have at least `grain`
+// items, except the last one. Returns one of the errors, if there are any, and skips parts that haven't started by
+// then; cancellation is an error, too. Loops can be nested.
 Result<> parallel_for(size_t count, size_t grain, const std::function<Result<>(size_t begin, size_t end)>& body);
 
 }  // namespace tamber::platform

@@ -22,26 +22,25 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// A thread without work ends after this time. Released memory that had no use for nearly as long goes back to the
-// system.
+// A thread without work ends after kIdle. Free memory is returned to the system after kKeepMemory without use.
 constexpr std::chrono::seconds kIdle(5), kKeepMemory(4);
 
 void release_idle_memory() {
   release_blocks(kKeepMemory);
 #ifdef __GLIBC__
-  malloc_trim(0);  // threads have heaps of their own, and can't use what lies free in the others
+  malloc_trim(0);  // each thread has its own heap, and can't use free memory of the others
 #endif
 }
 
-// Called after each piece of work, so that a process which is never idle does it too.
+// Called after each piece of work, for processes that are never idle.
 void release_idle_memory_sometimes(Clock::time_point now) {
   static std::atomic<Clock::time_point> due = now + kKeepMemory;
   if (auto expected = due.load(); now >= expected && due.compare_exchange_strong(expected, now + kKeepMemory))
     release_idle_memory();
 }
 
-// One queue, threads on demand. Work goes to the thread that fell asleep last: those that the load doesn't need any
-// more sleep on, and end.
+// One queue, and threads on demand. New work wakes the thread that fell asleep last, so that threads which aren't
+// needed any more stay asleep, and end.
 class ThreadPool final : public Pool {
  public:
   ThreadPool(const char* name, size_t most) : name_(name), most_(most) {}
@@ -50,7 +49,7 @@ class ThreadPool final : public Pool {
     std::unique_lock lock(mutex_);
     queue_.push_back(std::move(work));
     if (idle_ < queue_.size() && threads_ < most_) {
-      // A busy machine starts threads slowly. Meanwhile, work that others did must not ask for more and more of them.
+      // Starting threads is slow on a busy machine. Don't start more for work that other threads have done by now.
       if (threads_ >= 16 * compute_width())
         std::erase_if(queue_, [](const auto& waiting) { return !waiting->is_new(); });
       if (idle_ < queue_.size() && !start_thread() && threads_ == 0) {
@@ -66,7 +65,7 @@ class ThreadPool final : public Pool {
   }
 
  private:
-  // A thread that waits for work, in the list of those that do. Whoever takes it out wakes it.
+  // An idle thread, in a linked list. Whoever removes it from the list must wake it.
   struct Sleeper {
     std::condition_variable wake;
     bool asleep = false;
@@ -80,7 +79,7 @@ class ThreadPool final : public Pool {
     }
   };
 
-  // Under the lock, so that threads_ never counts one that will not come: others would leave their work to it.
+  // Called under the lock, so that threads_ never counts a thread that failed to start: its work would never run.
   bool start_thread() {
     try {
       std::thread([this, self = std::make_shared<Sleeper>()] { serve(self); }).detach();
@@ -155,7 +154,7 @@ Pool& compute() {
 
 Pool& io() {
   static auto* pool = [] {
-    // 0 and what lies below lift the limit.
+    // 0 and negative numbers mean no limit.
     std::string_view set = environment(kMaxIoThreads.name).value_or("");
     bool negative = set.size() > 1 && set[0] == '-' && set.find_first_not_of("0123456789", 1) == set.npos;
     size_t most = negative ? 0 : kMaxIoThreads.value();
@@ -169,7 +168,7 @@ size_t compute_width() {
     size_t cores = std::max(1u, std::thread::hardware_concurrency());
     size_t reserved = kReservedCores.value();
     if (reserved >= cores)
-      log_warning("tamber::runtime",
+      log_warning(log_target::kRuntime,
                   "Number of CPUs is less than or equal to the number of IO core reservations. This is not a supported "
                   "configuration. using 1 CPU for compute intensive tasks.");
     return kCpuThreads.value_or(reserved < cores ? cores - reserved : 1);

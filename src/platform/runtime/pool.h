@@ -1,11 +1,12 @@
-// Where work runs. Three pools, for three kinds of work:
+// Thread pools. There are three, for three kinds of work:
 //
-//   jobs()     may wait for anything. Grows on demand, at most 512 threads. Each call from JavaScript is a job.
-//   compute()  never waits for I/O: encoding, parallel loops. One thread a core.
+//   jobs()     may wait for anything. At most 512 threads. Each call from JavaScript is a job.
+//   compute()  never waits for I/O: encoding, parallel loops. One thread per core.
 //   io()       system calls that may block on a device.
 //
-// Waiting goes down this list, never up. A job that needs something computed does it itself, on its own thread. Pools
-// are made on first use and never destroyed, since their threads may still run while the process exits.
+// Work may wait for work of its own pool and of those further down in this list, never of those above. Threads are
+// started on demand, and end after some seconds without work. The pools are never destroyed, because their threads may
+// still run when the process exits.
 #pragma once
 
 #include <cstddef>
@@ -16,12 +17,12 @@
 
 namespace tamber::platform {
 
-// Something that can be run once. What it throws must not leave run().
+// A piece of work for a pool.
 class Runnable {
  public:
   virtual ~Runnable() = default;
   virtual void run() noexcept = 0;
-  // False once whoever waited for it did it himself.
+  // False if another thread has started it in the meantime. The pool may drop it then.
   virtual bool is_new() const { return true; }
 };
 
@@ -29,8 +30,8 @@ class Pool {
  public:
   virtual ~Pool() = default;
 
-  // Runs the work later on one of the pool's threads. False when no thread could be had at all and none exists: then
-  // nobody will run it. Any thread may call this.
+  // Runs the work later, on a thread of the pool. Returns false, and doesn't run it, if the pool has no thread and
+  // can't start one. Thread-safe.
   virtual bool submit(std::shared_ptr<Runnable> work) = 0;
 };
 
@@ -38,12 +39,12 @@ Pool& jobs();
 Pool& compute();
 Pool& io();
 
-// How many threads the compute pool has: TAMBER_CPU_THREADS, or else the number of cores less those that
-// TAMBER_IO_CORE_RESERVATION keeps free (none by default).
+// The number of threads of the compute pool: TAMBER_CPU_THREADS, otherwise the number of cores without those that
+// TAMBER_IO_CORE_RESERVATION reserves.
 size_t compute_width();
 
-// Starts work that nobody waits for. Only for calls from JavaScript: everything else belongs to a Task, whose owner
-// ends it. Fails when the system gives no thread.
+// Fire and forget. Only for calls from JavaScript: everything else is a Task, whose owner can wait for it and cancel
+// it. Fails if no thread can be started.
 Result<> start_detached(Pool& pool, std::move_only_function<void()> work);
 
 }  // namespace tamber::platform

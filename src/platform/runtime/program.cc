@@ -25,7 +25,7 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
   return list;
 }
 
-// Starts the program as the first of a process group of its own.
+// Starts the program in a process group of its own, so that its child processes can be killed with it.
 int spawn(pid_t& child, std::vector<std::string> command, int output) {
   posix_spawn_file_actions_t files;
   posix_spawnattr_t attributes;
@@ -34,7 +34,7 @@ int spawn(pid_t& child, std::vector<std::string> command, int output) {
   posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
   posix_spawn_file_actions_adddup2(&files, output, 1);
   posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
-  // Node.js ignores some signals, and its threads block others; programs expect neither.
+  // Reset signals: Node.js ignores some, and its threads block others.
   sigset_t none, usual;
   sigemptyset(&none);
   sigemptyset(&usual);
@@ -68,9 +68,9 @@ Result<std::string> read_to_end(int input) {
 
 }  // namespace
 
-Result<std::string> output_of(const std::vector<std::string>& command, std::chrono::seconds most) {
+Result<std::string> run_program(const std::vector<std::string>& command, std::chrono::seconds timeout) {
   auto failed = [&](std::string why) { return fail(kSystem, command[0], "running the program: " + std::move(why)); };
-  CancellationScope limit(Stop::within(most));
+  CancellationScope limit(Stop::within(timeout));
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) return failed(std::strerror(errno));
   pid_t child = 0;
@@ -83,8 +83,8 @@ Result<std::string> output_of(const std::vector<std::string>& command, std::chro
   int status = 0;
   pid_t ended;
   while ((ended = ::waitpid(child, &status, output ? WNOHANG : 0)) <= 0) {
-    if (ended < 0 && errno != EINTR) return output;  // whoever ignores the end of children has no status to tell
-    // It may have closed its output and go on all the same.
+    if (ended < 0 && errno != EINTR) return output;  // there is no status if this process ignores SIGCHLD
+    // The program may have closed its output and still run.
     if (auto waited = pause(std::chrono::milliseconds(5)); output && !waited) {
       ::kill(-child, SIGKILL);
       output = std::unexpected(std::move(waited).error());

@@ -1,4 +1,4 @@
-// Running other programs.
+// Runs other programs.
 #pragma once
 
 #include <chrono>
@@ -9,10 +9,10 @@
 
 namespace tamber::platform {
 
-// What a program writes to its standard output before it ends with success. `command` is the file of the program and
-// its arguments, which no shell reads; the program gets our environment, nothing to read, and no place to complain. It
-// is killed, with what it started, when it takes too long or the work is to stop. Its output may be secret, and is in
-// no error.
-Result<std::string> output_of(const std::vector<std::string>& command, std::chrono::seconds most);
+// Runs a program and returns its standard output. Fails if it doesn't exit with status 0. `command` is the path of the
+// program and its arguments; no shell is involved. The program gets our environment, and its standard input and
+// standard error are /dev/null. On timeout or cancellation it is killed, with its child processes. Errors never contain
+// its output, which may be a secret.
+Result<std::string> run_program(const std::vector<std::string>& command, std::chrono::seconds timeout);
 
 }  // namespace tamber::platform

@@ -19,7 +19,7 @@ Clock::time_point from_now(std::chrono::nanoseconds time) {
 }  // namespace
 
 const Stop& Stop::current() {
-  static const Stop& never = *new Stop;  // threads may still ask at the exit
+  static const Stop& never = *new Stop;  // never destroyed: threads may still run at exit
   return current_stop ? *current_stop : never;
 }
 

@@ -1,4 +1,4 @@
-// Cancellation and deadlines, for whatever waits.
+// Cancellation and deadlines.
 #pragma once
 
 #include <chrono>
@@ -10,18 +10,19 @@ namespace tamber::platform {
 
 inline constexpr ErrorKind kTimedOut{"TimedOut", "Timed out: {message}", ErrorDomain::System};
 
-// When the work that a thread does should end early. No function takes one: dropping a Task asks its work to stop, and
-// all that this work began, and whatever waits for a network looks here. Any thread may call it.
+// The cancellation context of a thread: when its work should end early. It isn't passed as a parameter: long loops and
+// everything that waits for a network check Stop::current(). Destroying a Task cancels its work, and all tasks that
+// this work has started.
 struct Stop {
   std::stop_token asked = {};
   std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::time_point::max();
 
-  static const Stop& current();                       // of the work that this thread does
-  static Stop within(std::chrono::nanoseconds time);  // the same, but no longer than so long from now
-  Result<> check() const;                             // kCancelled or kTimedOut when it has come to that
+  static const Stop& current();
+  static Stop within(std::chrono::nanoseconds time);  // the current one, with a timeout
+  Result<> check() const;                             // fails with kCancelled or kTimedOut
 };
 
-// What the thread does in this scope, and what that begins, goes by another Stop.
+// Replaces the current Stop of this thread until the end of the scope. Tasks that are started in it inherit it.
 class CancellationScope {
  public:
   explicit CancellationScope(Stop stop);
@@ -33,7 +34,7 @@ class CancellationScope {
   const Stop* before_;
 };
 
-// Waits so long, or until the work is to stop, which is an error. For pauses between attempts.
+// Sleeps, for example between retries. Returns early, with an error, on cancellation or at the deadline.
 Result<> pause(std::chrono::nanoseconds time);
 
 }  // namespace tamber::platform

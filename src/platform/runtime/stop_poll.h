@@ -1,10 +1,11 @@
+// Cancellation of long computations.
 #pragma once
 
 #include "platform/runtime/stop.h"
 
 namespace tamber::platform {
 
-// For long loops that wait for nothing: looks at Stop::current() once for about every megabyte that they go through.
+// Checks Stop::current() once per megabyte of processed data, so that a loop can call it for each item.
 class StopPoll {
  public:
   Result<> after(size_t bytes) {

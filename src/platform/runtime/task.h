@@ -1,4 +1,4 @@
-// Values in the making.
+// Tasks (futures) on the thread pools.
 #pragma once
 
 #include <atomic>
@@ -13,11 +13,11 @@
 
 namespace tamber::platform {
 
-// A value in the making on one of the pools. Whoever waits for work that has not begun does it himself, so no pool
-// size can deadlock. Dropping a task cancels what has not begun, asks what runs to stop (stop.h) and joins it: the work
-// may refer to anything that outlives the Task. What the work throws becomes its error.
+// A future: work that runs on a pool, and its result. wait() runs the work itself if it hasn't started, so nested tasks
+// can't deadlock, however small the pool is. The destructor cancels the work (stop.h) and waits until it has ended, so
+// the work may use references to everything that outlives the Task. Exceptions become errors.
 //
-// One owner, one wait(). Movable between threads.
+// Has one owner, and wait() may be called once. Can be moved between threads.
 template <class T = void>
 class Task {
  public:
@@ -27,7 +27,7 @@ class Task {
     pool.submit(state_);
   }
 
-  // A value that is there already.
+  // A task that is done already.
   static Task ready(Result<T> result) {
     Task task;
     task.state_ = std::make_shared<State>(nullptr);
@@ -68,7 +68,7 @@ class Task {
     void run() noexcept override {
       if (!claim()) return;
       {
-        // Whoever began this may be asked to stop, and so may its owner.
+        // Cancelled by its owner, or with the work that started it.
         std::stop_callback follow(outer.asked, [this] { stop.request_stop(); });
         CancellationScope under({stop.get_token(), outer.deadline});
         result.emplace(catching(work));
@@ -76,7 +76,7 @@ class Task {
       finish();
     }
     void finish() {
-      work = nullptr;  // what it holds is released before anybody is told that it ended
+      work = nullptr;  // destroy what it captured before the owner learns that it has ended
       phase = kDone;
       phase.notify_all();
     }
@@ -98,7 +98,7 @@ class Task {
     if (state_->claim()) {
       state_->finish();
     } else {
-      // What finished work began belongs to others.
+      // Tasks that finished work has started may belong to others by now: don't cancel them.
       if (state_->phase == kRunning) state_->stop.request_stop();
       state_->join();
     }
@@ -108,13 +108,12 @@ class Task {
   std::shared_ptr<State> state_;
 };
 
-// The next results of a sequence of tasks, in order, with at most `width` of them begun ahead. This is how scans use
-// all cores and hide the time of reads. After the first error or the end there is nothing more. One consumer; dropping
-// it ends all tasks.
+// Prefetch: runs a sequence of tasks, at most `width` at a time, and returns their results in order. Scans use it to
+// read in parallel. After the first error the sequence ends. Not thread-safe. The destructor cancels all tasks.
 template <class T>
 class LookAhead {
  public:
-  // Starts the next task, or says that there is none.
+  // Starts the next task; nullopt at the end.
   using Begin = std::move_only_function<Result<std::optional<Task<T>>>()>;
 
   LookAhead(size_t width, Begin begin) : width_(width ? width : 1), begin_(std::move(begin)) {}
@@ -146,7 +145,7 @@ class LookAhead {
   size_t width_;
   Begin begin_;
   bool more_ = true;
-  std::deque<Task<T>> tasks_;  // after begin_, since running tasks may refer to what it holds
+  std::deque<Task<T>> tasks_;  // destroyed before begin_, because the tasks may refer to what it captured
 };
 
 }  // namespace tamber::platform

@@ -8,7 +8,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/work_queue.h"
 
@@ -38,7 +38,7 @@ TEST(Task, WhatIsThrownBecomesTheError) {
   Task<int> task(compute(), []() -> Result<int> { throw std::runtime_error("boom"); });
   auto result = task.wait();
   ASSERT_FALSE(result);
-  EXPECT_TRUE(result.error().is(kInternal));
+  EXPECT_TRUE(result.error().is(kException));
   EXPECT_EQ(result.error().message(), "boom");
 }
 

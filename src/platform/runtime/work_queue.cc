@@ -12,7 +12,7 @@ Result<> WorkQueue::submit(std::move_only_function<void()> work) {
   auto started = catching([&] { return start_detached(state_->pool, [state = state_] { run(state); }); });
   if (started) return {};
   lock.lock();
-  // Those who run already will get to it. Without any, nobody comes for what waits, whoever brought it.
+  // Running entries will continue with the waiting ones. If there are none, nothing will ever run these.
   if (--state_->running > 0) return {};
   dropped.swap(state_->waiting);
   return started;

@@ -1,3 +1,4 @@
+// Limits how much work of one kind runs at the same time.
 #pragma once
 
 #include <deque>
@@ -9,13 +10,13 @@
 
 namespace tamber::platform {
 
-// Work that nobody waits for, in order, at most `width` pieces at a time. A thousand that wait here cost no thread and
-// next to no memory. Work that began goes on when the queue is dropped, and so does what waits behind it.
+// A FIFO queue in front of a pool, of which at most `width` entries run at a time. Waiting entries need no thread. All
+// entries run, even if the WorkQueue is destroyed before. Thread-safe.
 class WorkQueue {
  public:
   WorkQueue(Pool& pool, size_t width) : state_(std::make_shared<State>(pool, width)) {}
 
-  // Fails when the system gives no thread at all; what waits is dropped then.
+  // Fails if no thread can be started; then all waiting entries are dropped.
   Result<> submit(std::move_only_function<void()> work);
 
  private:

@@ -22,7 +22,6 @@ constexpr Sign kSigns[] = {
     {";"},       {":"},       {"!"},       {"{"},      {"}"},
 };
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_hex_digit(char c) { return is_digit(c) || (ascii_lower(c) >= 'a' && ascii_lower(c) <= 'f'); }
 bool starts_name(char32_t c) { return c == '_' || c == '#' || c == '@' || is_letter(c); }
 

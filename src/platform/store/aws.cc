@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "platform/http/crypto.h"
 
 namespace tamber::platform {
@@ -43,10 +44,7 @@ void sign_aws(HttpRequest& request, const AwsCredential& credential, std::string
   for (const auto& one : parameters) sorted_query += (sorted_query.empty() ? "" : "&") + one;
 
   HttpHeaders headers{{"host", std::string(host)}};
-  for (auto [name, value] : request.headers) {
-    std::ranges::transform(name, name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
-    headers.emplace_back(std::move(name), std::move(value));
-  }
+  for (const auto& [name, value] : request.headers) headers.emplace_back(ascii_lower(name), value);
   std::ranges::sort(headers);
   std::string header_lines, names;
   for (const auto& [name, value] : headers) {

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/base/ascii.h"
 #include "platform/base/environment.h"
 #include "platform/base/log.h"
 #include "platform/http/crypto.h"
@@ -171,14 +172,13 @@ AwsCredentials default_aws_credentials(std::optional<std::string> region) {
 }
 
 bool is_aws_region(std::string_view region) {
-  return !region.empty() && std::ranges::all_of(region, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-  });
+  return !region.empty() &&
+         std::ranges::all_of(region, [](char c) { return is_ascii_letter(c) || is_digit(c) || c == '-'; });
 }
 
 std::optional<std::string> default_aws_region() {
   auto is_usable = [](const std::string& region, std::string_view whose) {
-    if (!region.empty() && !is_aws_region(region)) log_warning("tamber::store", "{} names no region of AWS", whose);
+    if (!region.empty() && !is_aws_region(region)) log_warning(log_target::kStore, "{} names no region of AWS", whose);
     return is_aws_region(region);
   };
   for (std::string_view name : {"AWS_REGION", "AWS_DEFAULT_REGION"})

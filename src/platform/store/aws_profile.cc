@@ -146,7 +146,7 @@ FoundCredential from_login(Settings& profile) {
 // -- Profiles --------------------------------------------------------------------------------------------------------
 
 FoundCredential from_program(const std::string& command) {
-  auto output = output_of({"/bin/sh", "-c", command}, std::chrono::seconds(60));
+  auto output = run_program({"/bin/sh", "-c", command}, std::chrono::seconds(60));
   if (!output && output.error().is(kCancelled)) return std::unexpected(std::move(output).error());
   if (!output) return unusable("the profile's credential_process failed: " + output.error().message());
   return credential_of_json(*output, "the profile's credential_process");

@@ -19,13 +19,11 @@
 
 namespace tamber::platform {
 
-// The subject names the object.
+// The subject of all these errors is the object's path. A missing object is kObjectNotFound (platform/base/error.h).
 inline constexpr ErrorKind kStoreError{"StoreError", "Object {subject}: {message}", ErrorDomain::Store};
 // A transient failure (throttled, timed out, connection lost) that outlasted the client's own retries. All other kinds
 // are permanent.
 inline constexpr ErrorKind kStoreBusy{"StoreBusy", "Object {subject}: {message}", ErrorDomain::Store};
-inline constexpr ErrorKind kObjectNotFound{"ObjectNotFound", "Object {subject} was not found: {message}",
-                                           ErrorDomain::Store};
 inline constexpr ErrorKind kObjectExists{"ObjectExists", "Object {subject} already exists: {message}",
                                          ErrorDomain::Store};
 inline constexpr ErrorKind kPreconditionFailed{

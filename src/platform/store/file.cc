@@ -67,17 +67,22 @@ size_t ReadableFile::read_cached(uint64_t offset, std::span<uint8_t> into) const
   return done;
 }
 
-Result<TemporaryDirectory> TemporaryDirectory::create() {
-  std::string name = temporary_directory() + "/.tmpXXXXXX";
+Result<TemporaryDirectory> TemporaryDirectory::create(std::string parent) {
+  if (parent.empty()) parent = temporary_directory();
+  std::string name = parent + "/.tmpXXXXXX";
   if (!::mkdtemp(name.data()))
-    return fail(kSystem, name, std::string("creating a temporary directory: ") + strerrordesc_np(errno));
+    return fail(kSystem, parent, std::string("creating a temporary folder: ") + strerrordesc_np(errno));
   return TemporaryDirectory(TRY(path_of_file(name)));
 }
 
 TemporaryDirectory::~TemporaryDirectory() {
   if (path_.is_root()) return;
-  std::error_code ignored;
-  std::filesystem::remove_all(file_name(path_), ignored);
+  // remove_all() allocates memory, and may be called because there is none.
+  (void)catching([&] {
+    std::error_code ignored;
+    std::filesystem::remove_all(file_name(path_), ignored);
+    return Result<>();
+  });
 }
 
 }  // namespace tamber::platform

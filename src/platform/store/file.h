@@ -58,11 +58,11 @@ class ReadableFile {
   uint64_t size_;
 };
 
-// A new directory (".tmp" + 6 characters) in the system's temporary directory. The destructor removes it with its
-// contents.
+// A new directory (".tmp" + 6 characters) that only this user can open. The destructor removes it with its contents.
 class TemporaryDirectory {
  public:
-  static Result<TemporaryDirectory> create();
+  // Creates it in `parent`, or in the system's temporary directory if that is empty.
+  static Result<TemporaryDirectory> create(std::string parent = {});
   TemporaryDirectory(TemporaryDirectory&& other) noexcept : path_(std::exchange(other.path_, {})) {}
   TemporaryDirectory& operator=(TemporaryDirectory&& other) noexcept {
     std::swap(path_, other.path_);

@@ -19,7 +19,6 @@
 namespace tamber::platform {
 namespace {
 
-constexpr std::string_view kTarget = "tamber::store";
 constexpr std::string_view kTemporary = ".tmp";
 
 // Name of a temporary file. It ends like the final name, because cleanup decides by extension.
@@ -160,7 +159,7 @@ class NewFile final : public Upload {
     if (synced) return "";
     // Other writers may have seen the new object already. That can't be undone, so report success.
     if (if_exists == IfExists::Replace) return std::unexpected(std::move(synced).error());
-    log_warning(kTarget, "{} is there, but might not survive a power cut: {}", file_name(path_),
+    log_warning(log_target::kStore, "{} is there, but might not survive a power cut: {}", file_name(path_),
                 synced.error().display());
     return "";
   }
@@ -358,7 +357,7 @@ class LocalStore final : public StoreClient {
       return std::unexpected(file_error(path, "removing", failure));
     }
     auto synced = durable_ ? parent->sync() : Result<>();
-    if (!synced) log_warning(kTarget, "{}", synced.error().display());
+    if (!synced) log_warning(log_target::kStore, "{}", synced.error().display());
     empty_trash(path.parent());
     return {};
   }
@@ -428,10 +427,11 @@ class LocalStore final : public StoreClient {
       size_t dash = kTemporary.size() + kUuid;
       if (type == DT_DIR && name.starts_with(kTemporary) && name.size() > dash && name[dash] == '-')
         if (auto removed = remove_all(directory.child(name)); !removed)
-          log_warning(kTarget, "a removed directory still takes space: {}", removed.error().display());
+          log_warning(log_target::kStore, "a removed directory still takes space: {}", removed.error().display());
       return true;
     });
-    if (!looked) log_warning(kTarget, "removed directories may still take space: {}", looked.error().display());
+    if (!looked)
+      log_warning(log_target::kStore, "removed directories may still take space: {}", looked.error().display());
   }
 
   const bool durable_;

@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/base/ascii.h"
+
 namespace tamber::platform {
 namespace {
-
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 int hex_value(char c) {
   if (is_digit(c)) return c - '0';
@@ -63,11 +62,11 @@ std::optional<Url> Url::parse(std::string_view text) {
   while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ') text.remove_prefix(1);
   while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.remove_suffix(1);
   auto colon = text.find(':');
-  if (colon == text.npos || colon == 0 || !is_letter(text[0])) return std::nullopt;
+  if (colon == text.npos || colon == 0 || !is_ascii_letter(text[0])) return std::nullopt;
   Url url;
   for (char c : text.substr(0, colon)) {
-    if (!is_letter(c) && !is_digit(c) && c != '+' && c != '-' && c != '.') return std::nullopt;
-    url.scheme += is_letter(c) ? static_cast<char>(c | 0x20) : c;
+    if (!is_ascii_letter(c) && !is_digit(c) && c != '+' && c != '-' && c != '.') return std::nullopt;
+    url.scheme += ascii_lower(c);
   }
   text.remove_prefix(colon + 1);
   url.fragment = encoded(cut_at(text, '#'));

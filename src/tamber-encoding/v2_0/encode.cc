@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <zstd.h>
 
-#include <charconv>
 #include <unordered_map>
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
+#include "platform/base/ascii.h"
 #include "platform/base/settings.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-encoding/packed_rows.h"
@@ -199,13 +199,8 @@ class PageEncoder {
     if (scheme == metadata.end() || (scheme->second != "none" && scheme->second != "zstd")) return std::nullopt;
     encodings::Compression compression;
     compression.set_scheme(scheme->second);
-    if (auto level = metadata.find("tamber-encoding:compression-level"); level != metadata.end()) {
-      std::string_view text = level->second;
-      if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-      int32_t value = 0;
-      auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-      if (error == std::errc() && end == text.data() + text.size()) compression.set_level(value);
-    }
+    if (auto level = metadata.find("tamber-encoding:compression-level"); level != metadata.end())
+      if (auto value = parse_integer<int32_t>(level->second)) compression.set_level(*value);
     if (scheme->second == "zstd") {
       MutableBuffer all;
       for (const Buffer& piece : bytes) all.append(piece.data(), piece.size());

@@ -4,7 +4,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
-#include "platform/base/environment.h"
+#include "platform/base/testing.h"
 #include "tamber-encoding/encodings.pb.h"
 
 namespace tamber::v2_0 {

@@ -82,9 +82,9 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, const Buffer& tail
     ids = metadata.schema.field_ids();
     if (fields.empty()) TRY(load_dictionaries(metadata.schema, *file.reader()));
   } else if (ids.empty() || std::ranges::min(ids) < 0) {
-    return fail(kInternalError, fmt::format("Attempt to open file at {} as self-describing but it did not contain a "
-                                            "manifest",
-                                            file.path().text()));
+    return fail(kInternal, fmt::format("Attempt to open file at {} as self-describing but it did not contain a "
+                                       "manifest",
+                                       file.path().text()));
   }
   if (stored.has_statistics())
     metadata.statistics = std::make_shared<const file::v0::Statistics>(std::move(*stored.mutable_statistics()));

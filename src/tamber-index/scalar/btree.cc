@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
 #include <nlohmann/json.hpp>
 
 #include "platform/arrow/text.h"
+#include "platform/base/ascii.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-index/scalar/order.h"
@@ -195,12 +195,7 @@ class BTree final : public Index {
 };
 
 // Parses the page size in a lookup file. Other programs treat invalid text as the default.
-uint64_t page_rows(std::string_view digits) {
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  uint64_t rows = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), rows);
-  return error == std::errc() && end == digits.data() + digits.size() ? rows : kRowsOfPage;
-}
+uint64_t page_rows(std::string_view digits) { return parse_integer<uint64_t>(digits).value_or(kRowsOfPage); }
 
 ArrowSchemaPtr page_schema(const TypePtr& type) { return schema({field("values", type), field("row_ids", uint64())}); }
 

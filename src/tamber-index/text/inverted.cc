@@ -19,9 +19,6 @@
 namespace tamber {
 namespace {
 
-constexpr std::string_view kTarget = "tamber_index::scalar::inverted::index",
-                           kBuilder = "tamber_index::scalar::inverted::builder";
-
 // -- Searching -----------------------------------------------------------------------------------------------------
 
 const ArrowSchemaPtr& ranked_schema() {
@@ -391,7 +388,7 @@ constexpr uint64_t kMemory = uint64_t(1) << 30;
 Result<std::vector<TextSource>> build_sources(const PlanNode& rows, const TextParams& params,
                                               const TaskContext& context, std::optional<ScratchFolder>& scratch) {
   size_t width = compute_width();
-  log(LogLevel::Info, kBuilder, "indexing FTS with {} workers", width);
+  log(LogLevel::Info, log_target::kTextBuilder, "indexing FTS with {} workers", width);
   uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
   std::vector<TextSource> sources;
   uint64_t next_scratch = 0;
@@ -406,7 +403,7 @@ Result<std::vector<TextSource>> build_sources(const PlanNode& rows, const TextPa
       sources.push_back(std::move(source));
       return {};
     }
-    log(LogLevel::Info, kBuilder, "flushing posting lists, estimated size: {} MiB", bytes >> 20);
+    log(LogLevel::Info, log_target::kTextBuilder, "flushing posting lists, estimated size: {} MiB", bytes >> 20);
     std::unique_lock lock(mutex);
     if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
     uint64_t id = next_scratch++;
@@ -447,7 +444,7 @@ Result<Description> read_description(const IndexFolder& folder) {
   auto metadata = folder.open("metadata.tamber");
   if (!metadata) {
     // Only a missing file means the legacy layout; other errors are errors.
-    if (!is_not_found(metadata.error())) return std::unexpected(metadata.error());
+    if (!metadata.error().is(kNotFound)) return std::unexpected(metadata.error());
     auto tokens = TRY(folder.open("tokens.tamber"));
     const auto& keys = tokens.metadata()->schema.metadata;
     auto stored = keys.find("tokenizer");
@@ -489,7 +486,7 @@ Result<IndexPtr> open_inverted(const IndexFolder& folder) {
         });
     while (auto partition = TRY(opening.next())) partitions.push_back(std::move(*partition));
   } else {
-    log_warning(kTarget, "loading legacy FTS index");
+    log_warning(log_target::kTextIndex, "loading legacy FTS index");
     partitions.push_back(TRY(TextPartition::open_legacy(folder)));
   }
   TRY(Tokenizer::make(params));

@@ -474,8 +474,7 @@ TEST(Inverted, says_what_it_cannot_do) {
   EXPECT_TRUE(phrase.error().message().contains(
       "position is not found but required for phrase queries, try recreating the index with position"));
   EXPECT_EQ(search(*index, {.words = "bd unknown", .slop = 0})->size(), 0);
-  EXPECT_TRUE(open_inverted(TestIndex().folder).error().is(kNotFound) ||
-              is_not_found(open_inverted(TestIndex().folder).error()));
+  EXPECT_TRUE(open_inverted(TestIndex().folder).error().is(kNotFound));
 
   RecordBatch numbers{schema({field("n", int64()), field("_rowid", uint64())}),
                       1,

@@ -260,8 +260,8 @@ Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool 
 Result<> write_text_index(std::vector<TextSource> sources, const TextParams& params, const IndexFolder& into) {
   uint64_t target = kTextPartitionMib.value() << 20;
   if (sources.size() > 1)
-    log(LogLevel::Info, "tamber_index::scalar::inverted::merger", "merging {} partitions with target size {} MiB",
-        sources.size(), target >> 20);
+    log(LogLevel::Info, log_target::kTextMerger, "merging {} partitions with target size {} MiB", sources.size(),
+        target >> 20);
   std::vector<uint64_t> ids;
   for (size_t begin = 0, end = 0; begin < sources.size(); begin = end) {
     // Within a partition, document numbers and offsets into token text have 32 bits.

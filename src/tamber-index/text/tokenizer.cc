@@ -24,7 +24,7 @@ Result<Tokenizer> Tokenizer::make(const TextParams& params) {
   if (params.stem) {
     auto language = ascii_lower(to_text(params.language));
     tokenizer.stemmer_.reset(sb_stemmer_new(language.c_str(), "UTF_8"));
-    if (!tokenizer.stemmer_) return fail(kInternalError, "no stemmer for " + language);
+    if (!tokenizer.stemmer_) return fail(kInternal, "no stemmer for " + language);
   }
   if (params.remove_stop_words) {
     auto words = stop_words(params.language);

@@ -23,11 +23,10 @@ using CodeKind = VectorParams::Codes;
 
 constexpr size_t kSortMemory = size_t(1) << 30;
 constexpr size_t kQuantizerSample = 65536;
-constexpr std::string_view kIvfLog = "tamber::index::vector::ivf", kBuilderLog = "tamber::index::vector::builder";
 
 // Logs the begin of a long step, and its duration at the end.
 template <class Step>
-auto log_step(std::string_view target, std::string_view begin, std::string_view end, Step&& step) {
+auto log_step(LogTarget target, std::string_view begin, std::string_view end, Step&& step) {
   log(LogLevel::Info, target, "{}", begin);
   auto started = std::chrono::steady_clock::now();
   auto result = step();
@@ -116,7 +115,7 @@ Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const
     kept.push_back(i);
   }
   if (kept.size() == clean.rows.size()) return partitions;
-  log(LogLevel::Info, kBuilderLog, "Filter out rows without valid partition IDs: null_count={}",
+  log(LogLevel::Info, log_target::kVectorBuilder, "Filter out rows without valid partition IDs: null_count={}",
       clean.rows.size() - kept.size());
   clean.vectors = TRY(take(*clean.vectors, kept));
   for (uint32_t& i : kept) i = clean.rows[i];
@@ -338,7 +337,7 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   size_t for_centroids = trained ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
-  auto sample = TRY(log_step(kIvfLog, fmt::format("Loading training data for IVF. Sample size: {}", count),
+  auto sample = TRY(log_step(log_target::kIvf, fmt::format("Loading training data for IVF. Sample size: {}", count),
                              "Finished loading training data", [&] { return rows.sample(count); }));
   ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;
   sample = nullptr;
@@ -352,9 +351,9 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   ArrayPtr centroids = params.centroids;
   EmptyClusters empty;
   if (trained)
-    log(LogLevel::Info, kIvfLog, "Pre-computed IVF centroids is provided, skip IVF training");
+    log(LogLevel::Info, log_target::kIvf, "Pre-computed IVF centroids is provided, skip IVF training");
   else
-    centroids = TRY(log_step(kIvfLog, "Start to train IVF model", "Trained IVF model",
+    centroids = TRY(log_step(log_target::kIvf, "Start to train IVF model", "Trained IVF model",
                              [&] { return learn_centroids(singles, items.type, dimension, params, empty); }));
   auto model = TRY(VectorModel::make(params, std::move(centroids)));
   if (params.codes == CodeKind::Flat) {
@@ -365,7 +364,7 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   } else {
     ArrayPtr codebook = params.codebook;
     if (!codebook)
-      codebook = TRY(log_step(kBuilderLog, "Start to train quantizer", "Trained quantizer",
+      codebook = TRY(log_step(log_target::kVectorBuilder, "Start to train quantizer", "Trained quantizer",
                               [&] { return learn_codebook(singles, model, empty); }));
     model.quantizer = TRY(product_quantizer(params.distance, items.type, dimension, {params.sub_vectors, params.bits},
                                             std::move(codebook), model.partitions));
@@ -416,15 +415,16 @@ Result<> build_vector_index(const IndexedRows& rows, const IndexParams& params, 
   TRY(check_params(rows, *wanted));
   auto model = TRY(learn(rows, *wanted));
   if (wanted->precomputed_codes)
-    log(LogLevel::Info, kBuilderLog, "shuffle with precomputed shuffle buffers from {}",
+    log(LogLevel::Info, log_target::kVectorBuilder, "shuffle with precomputed shuffle buffers from {}",
         wanted->precomputed_codes->describe());
   else
-    log(LogLevel::Info, kBuilderLog, "shuffle column {} over dataset", rows.rows->schema()->fields[0]->name);
-  if (rows.num_rows == 0) log(LogLevel::Info, kBuilderLog, "no data to shuffle");
+    log(LogLevel::Info, log_target::kVectorBuilder, "shuffle column {} over dataset",
+        rows.rows->schema()->fields[0]->name);
+  if (rows.num_rows == 0) log(LogLevel::Info, log_target::kVectorBuilder, "no data to shuffle");
   auto encoded = TRY(EncodedRows::begin(model, rows.rows, context));
   auto writer = TRY(VectorWriter::create(into, model));
   for (size_t partition = 0; partition < model.centroids->length; ++partition) {
-    log(LogLevel::Info, kBuilderLog, "merging partition {}/{}", partition + 1, model.centroids->length);
+    log(LogLevel::Info, log_target::kVectorBuilder, "merging partition {}/{}", partition + 1, model.centroids->length);
     std::vector<uint64_t> row_ids;
     std::vector<uint8_t> codes;
     TRY(encoded.next(row_ids, codes));

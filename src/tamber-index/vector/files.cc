@@ -292,7 +292,7 @@ Result<> VectorWriter::add(StoredPartition partition) {
   const auto& params = model_.params.graph;
   if (params && count > 0 && !partition.graph) {
     if (count > INT32_MAX / 2 / params->m) return fail(kIndexError, "a partition is too large for a graph");
-    log(LogLevel::Info, "tamber_index::vector::hnsw::builder",
+    log(LogLevel::Info, log_target::kHnsw,
         "Building HNSW graph: num={}, max_levels={}, m={}, ef_construction={}, distance_type:{}", count,
         params->max_level, params->m, params->ef_construction, to_text(model_.params.distance));
     auto codes = model_.quantizer->open(partitions_, static_cast<uint32_t>(count), partition.codes);

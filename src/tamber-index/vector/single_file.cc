@@ -104,7 +104,7 @@ Result<std::optional<VectorFiles>> open_single_file(const IndexFolder& folder) {
   if (version[0] != 0 || version[1] > 1) return std::nullopt;
   uint64_t rows_end = TRY(read_metadata_offset(end.bytes()));
   auto message = TRY(read_message<index::Index>(*file.reader(), rows_end));
-  if (!message.has_vector_index()) return fail(kInternalError, "Index proto was missing implementation field");
+  if (!message.has_vector_index()) return fail(kInternal, "Index proto was missing implementation field");
   Stages stages = TRY(find_stages(message.vector_index()));
   VectorFiles files{.model = TRY(read_model(message.vector_index(), stages))};
   const index::Ivf& ivf = *stages.ivf;

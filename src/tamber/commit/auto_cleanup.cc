@@ -43,13 +43,14 @@ Result<std::optional<std::chrono::nanoseconds>> cleanup_due(const Manifest& publ
 }
 
 void clean_up_after_commit(const Dataset& before, const Manifest& published) {
-  constexpr std::string_view kTarget = "tamber::io::commit";
   auto done = clean_up(before, published);
   if (!done)
-    log(LogLevel::Error, kTarget, "Error encountered during auto_cleanup_hook: {}", done.error().display());
+    log(LogLevel::Error, log_target::kCommitRepairs, "Error encountered during auto_cleanup_hook: {}",
+        done.error().display());
   else if (*done)
-    log(LogLevel::Info, kTarget, "Auto cleanup triggered: RemovalStats {{ bytes_removed: {}, old_versions: {} }}",
-        (*done)->bytes_removed, (*done)->old_versions);
+    log(LogLevel::Info, log_target::kCommitRepairs,
+        "Auto cleanup triggered: RemovalStats {{ bytes_removed: {}, old_versions: {} }}", (*done)->bytes_removed,
+        (*done)->old_versions);
 }
 
 }  // namespace tamber

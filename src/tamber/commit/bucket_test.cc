@@ -324,7 +324,7 @@ TEST_P(InBucket, WhateverMeets) {
       }
       // Over a network, nobody can say any longer who made a version that was dropped.
       bool unknown = failed && failed->is(kUnknownOutcome) && table.place->store->traits().remote;
-      bool expected = !failed || unknown || is_not_found(*failed) || is_conflict(*failed) ||
+      bool expected = !failed || unknown || failed->is(kNotFound) || is_conflict(*failed) ||
                       failed->is(kDatasetNotFound) || failed->is(kVersionNotFound);
       EXPECT_TRUE(expected) << failed->display();
     }

@@ -90,7 +90,7 @@ class Cleanup {
     for (uint64_t end = versions.size(), next = 0; next < end; next = (count.old + end) / 2) {
       auto [version, scheme] = versions[next];
       auto summary = read_manifest_summary(store_, manifest_path(dataset_.base(), version, scheme));
-      if (!summary && !is_not_found(summary.error())) return std::unexpected(std::move(summary).error());
+      if (!summary && !summary.error().is(kNotFound)) return std::unexpected(std::move(summary).error());
       if (!summary || is_old(version, summary->timestamp))
         count.old = next + 1;
       else
@@ -171,7 +171,7 @@ class Cleanup {
         last = {};
         version = read_manifest(store_, location.path, location.size, &last);
       }
-      if (!version && is_not_found(version.error())) continue;  // removed by another cleanup
+      if (!version && version.error().is(kNotFound)) continue;  // removed by another cleanup
       if (!version) return std::unexpected(std::move(version).error());
       // Unknown features may refer to files that this library doesn't know.
       TRY(version->manifest.check_readable());
@@ -229,7 +229,7 @@ class Cleanup {
     } else {
       manifests = TRY(load_all(old.size(), store_.traits().at_once, [&](size_t i) -> Result<Buffer> {
         auto manifest = store_.read(old[i].path);
-        return !manifest && is_not_found(manifest.error()) ? Buffer() : std::move(manifest);
+        return !manifest && manifest.error().is(kNotFound) ? Buffer() : std::move(manifest);
       }));
       TRY(store_.remove_all(paths_of(old)));
     }
@@ -289,7 +289,7 @@ class Cleanup {
     TRY(remove(garbage, stats));
     // Permission to remove objects doesn't include listing uploads.
     if (auto ended = store_.client().abort_uploads(dataset_.base(), settled); !ended)
-      log_debug("tamber::cleanup", "abandoned uploads may still take space: {}", ended.error().display());
+      log_debug(log_target::kCleanup, "abandoned uploads may still take space: {}", ended.error().display());
     if (strays.empty()) return {};
     // After a suspend or a clock change, files of a running write may look old. Writers check under the lock that their
     // files exist before they publish. So look at the versions again under the exclusive lock. If that can't be had,
@@ -348,7 +348,7 @@ class Cleanup {
   }
 
   // Not an error: another cleanup may have removed it.
-  static Result<> removed(Result<> done) { return done || !is_not_found(done.error()) ? std::move(done) : Result<>(); }
+  static Result<> removed(Result<> done) { return done || !done.error().is(kNotFound) ? std::move(done) : Result<>(); }
 
   const Dataset& dataset_;
   const ObjectStore& store_;

@@ -347,7 +347,7 @@ TEST_F(Cleanup, TakesNothingFromWritersTagsAndRestores) {
         EXPECT_TRUE(steps.emplace(table.version(), step).second) << "two of version " << table.version();
       } else {
         EXPECT_TRUE(made.error().is(kRetryableCommitConflict) || made.error().is(kCommitConflict) ||
-                    made.error().is(kDatasetNotFound) || is_not_found(made.error()))
+                    made.error().is(kDatasetNotFound) || made.error().is(kNotFound))
             << made.error().display();
       }
     }

@@ -53,7 +53,7 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     while (known.version() + 1 + newer.size() < location.version) {
       uint64_t missed = known.version() + 1 + newer.size();
       auto found = known.place()->versions.find(missed, known.location().scheme);
-      if (!found && is_not_found(found.error())) return unknown_change(missed, found.error());
+      if (!found && found.error().is(kNotFound)) return unknown_change(missed, found.error());
       newer.push_back(TRY(std::move(found)));
     }
     if (location.version > known.version()) newer.push_back(location);
@@ -61,7 +61,7 @@ Result<std::vector<Published>> published_after(Dataset& known) {
   auto load = [&](size_t i) -> Result<Published> {
     auto transaction = Dataset::transaction_of(*known.place(), newer[i]);
     if (!transaction &&
-        (is_not_found(transaction.error()) || transaction.error().kind().domain == ErrorDomain::Library))
+        (transaction.error().is(kNotFound) || transaction.error().kind().domain == ErrorDomain::Library))
       return unknown_change(newer[i].version, transaction.error());
     auto made_it = TRY(std::move(transaction));
     return Published{newer[i], std::move(made_it)};
@@ -172,7 +172,7 @@ Result<> join_deletions(Rebase& rebase, const RowIdTreeMap& affected_rows, const
     auto fragment = newest.fragment(id);
     const FragmentRows* rows = affected_rows.find(static_cast<uint32_t>(id));
     if (!fragment || !rows)
-      return fail(kInternalError, fmt::format("the rows that a write deleted in fragment {} are not known", id));
+      return fail(kInternal, fmt::format("the rows that a write deleted in fragment {} are not known", id));
     RoaringBitmap mine = rows->rows;
     if (rows->inverted) {
       mine = {};
@@ -339,7 +339,7 @@ void check_create_only(const Dataset::Place& place, const std::string& transacti
   StorePath path = transaction_path(place.base, transaction_file);
   if (bytes && place.store->client().put(path, *bytes, IfExists::Fail))
     log_warning(
-        "tamber::commit",
+        log_target::kCommit,
         "The server of {} ignores If-None-Match: with more than one writer, rows get lost without an error. Use "
         "the scheme s3+ddb://, which lets a table of DynamoDB decide between writers.",
         place.base.text());
@@ -361,13 +361,13 @@ Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Plac
   next.manifest.transaction_file = transaction_file;
   next.manifest.timestamp = now();
   auto published = place->versions.publish(next.manifest, next.indices, scheme, folder);
-  if (!published && is_not_found(published.error())) return dropped(place->base);
+  if (!published && published.error().is(kNotFound)) return dropped(place->base);
   // The store may have published it and still report an error.
   if (!published) {
     auto found = find_own(*place, next.manifest.version, scheme, transaction_file);
     if (found)
       published = *std::move(found);
-    else if (place->store->traits().remote && !is_not_found(found.error()) && !published.error().is(kUnknownOutcome))
+    else if (place->store->traits().remote && !found.error().is(kNotFound) && !published.error().is(kUnknownOutcome))
       return unknown_outcome(next.manifest.version, published.error());
   }
   auto location = TRY(std::move(published));
@@ -496,7 +496,7 @@ Result<Dataset> Commit::attempt() {
   // From here on, a table that takes the place of this one is out of reach.
   bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
   auto folder = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
-  if (!folder && is_not_found(folder.error())) return dropped(newest_.base());
+  if (!folder && folder.error().is(kNotFound)) return dropped(newest_.base());
   auto held = TRY(std::move(folder));
   auto looked = std::chrono::steady_clock::now();
   // Over a network, what we did travels while we learn what others did.
@@ -537,7 +537,7 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
                 fmt::format("the manifest of version {} says that it is version {}", newest_.location().version,
                             newest_.version()));
   if (is_detached(newest_.version() + 1))
-    return fail(kInternalError,
+    return fail(kInternal,
                 "more than 2^65 versions have been created and so regular version numbers are appearing as "
                 "'detached' versions.");
 
@@ -644,7 +644,7 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   Dataset read = dataset;
   if (transaction.read_version && transaction.read_version != dataset.version()) {
     auto seen = dataset.checkout(transaction.read_version);
-    if (!seen && (is_not_found(seen.error()) || seen.error().is(kDatasetNotFound)))
+    if (!seen && (seen.error().is(kNotFound) || seen.error().is(kDatasetNotFound)))
       return unknown_change(transaction.read_version, seen.error());
     read = TRY(std::move(seen));
   }
@@ -684,7 +684,7 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
     return fail(kNotSupported, "detached commits cannot be used with v1 manifest paths");
   TRY(dataset.manifest()->check_writable());
   auto folder = dataset.place()->versions.hold();
-  if (!folder && is_not_found(folder.error())) return dropped(dataset.base());
+  if (!folder && folder.error().is(kNotFound)) return dropped(dataset.base());
   auto held = TRY(std::move(folder));
   // Nobody can clean up while the lock is held, but they may have done so before.
   if (!TRY(dataset.store()->exists(dataset.location().path)))
@@ -711,7 +711,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
 
   // Another process may have created it meanwhile, and cleaned up its first version.
   auto lock = place->versions.hold();
-  if (!lock && is_not_found(lock.error())) return dropped(place->base);
+  if (!lock && lock.error().is(kNotFound)) return dropped(place->base);
   auto held = TRY(std::move(lock));
   if (held && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
   // Or it dropped a table of this name. Then the new data files are gone too, unless this write holds the folder.
@@ -746,7 +746,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     if (!made) {
       // It may be this write's own, if the response was lost.
       auto own = find_own(*place, version, scheme, transaction_file);
-      if (!own && is_not_found(own.error())) return dropped(place->base);
+      if (!own && own.error().is(kNotFound)) return dropped(place->base);
       if (!own) return unknown_outcome(version, own.error());
       if (!*own) return fail(kDatasetAlreadyExists, place->base.text());
       auto loaded = Dataset::load(place, **own);

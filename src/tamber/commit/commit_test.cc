@@ -45,7 +45,7 @@ TEST_P(Commit, VersionsFollowEachOtherAndNeverChange) {
   EXPECT_EQ(contents(Dataset::open(uri_, {.version = 2}).value()), "a b2");
   EXPECT_EQ(contents(first->latest().value()), contents(table));
   EXPECT_EQ(first->latest_version().value(), 12u);
-  EXPECT_TRUE(is_not_found(opened.checkout(13).error()));
+  EXPECT_TRUE(opened.checkout(13).error().is(kNotFound));
   EXPECT_EQ(name_of(opened.transaction().value()->operation), "Append");
 
   auto versions = opened.versions().value();

@@ -12,8 +12,6 @@
 namespace tamber {
 namespace {
 
-constexpr std::string_view kTarget = "tamber::io::commit";
-
 bool is_complete(const Fragment& fragment) {
   return fragment.live_rows() &&
          std::ranges::all_of(fragment.files, [](auto& file) { return file.size.get().has_value(); });
@@ -29,7 +27,7 @@ Result<Fragment> completed(const Dataset& current, const Fragment& record, bool 
   for (auto& file : fragment.files) {
     if (file.size.get()) continue;
     uint64_t size = TRY(current.store()->size(stored.path_of(file)));
-    if (size == 0) return fail(kInternalError, fmt::format("File {} has size 0", file.path));
+    if (size == 0) return fail(kInternal, fmt::format("File {} has size 0", file.path));
     file.size = size;
   }
   return fragment;
@@ -80,14 +78,14 @@ std::vector<IndexMetadata> complete_indices(const Dataset& dataset) {
     if (record.name == kFragmentReuseIndex) continue;
     if (!record.details)
       log_debug(
-          kTarget,
+          log_target::kCommitRepairs,
           "the index with uuid {} is missing index metadata.  This probably means it was written with Tamber version "
           "<= 0.19.2.  This is not a problem.",
           to_text(record.uuid));
     if (record.fragment_bitmap && !distrusted && !claimed_twice.contains(record.name)) continue;
     auto found = fragments_in(dataset, record);
     if (!found) {
-      log_warning(kTarget,
+      log_warning(log_target::kCommitRepairs,
                   "The index {} finds nothing until it is built anew, for it can't be told which rows it has: {}",
                   record.name, found.error().display());
       record.fragment_bitmap.reset();
@@ -109,17 +107,17 @@ Result<> check_storage_version(Manifest& manifest) {
   if (stored != FileVersion::Legacy) {
     auto files = TRY(found);
     if (!files || *files == stored) return {};
-    return fail(kInternalError,
+    return fail(kInternal,
                 fmt::format("The operation added files with version {}.  However, the data storage version is {}.",
                             to_text(*files), to_text(stored)));
   }
   if (!found)
-    return fail(kInternalError,
+    return fail(kInternal,
                 "The dataset contains a mixture of file versions.  You will need to rollback to an "
                 "earlier version: " +
                     found.error().display());
   if (!*found || **found == FileVersion::Legacy) return {};
-  log_warning(kTarget,
+  log_warning(log_target::kCommitRepairs,
               "Data storage version {} is less than the actual file version {}.  This has been automatically updated.",
               to_text(stored), to_text(**found));
   manifest.data_format = DataStorageFormat::of(**found);

@@ -25,7 +25,7 @@ struct Builder {
       Fragment& fragment = fragments.emplace_back(record);
       if (fragment.id == 0) fragment.id = next_fragment_id++;
       if (!next_row_id) continue;
-      if (!fragment.physical_rows) return fail(kInternalError, "Fragment does not have physical rows");
+      if (!fragment.physical_rows) return fail(kInternal, "Fragment does not have physical rows");
       uint64_t first = std::exchange(*next_row_id, *next_row_id + *fragment.physical_rows);
       fragment.row_id_meta = write_row_ids(RowIdSequence(first, *next_row_id));
     }
@@ -96,7 +96,7 @@ struct Builder {
   }
 
   Result<> apply(const op::DataReplacement& replacement) {
-    log_warning("tamber::dataset::transaction",
+    log_warning(log_target::kTransaction,
                 "Building manifest with DataReplacement operation. This operation is not stable yet, please use with "
                 "caution.");
     auto& replacements = replacement.replacements;
@@ -125,7 +125,7 @@ struct Builder {
     return {};
   }
 
-  Result<> apply(const op::Restore&) { return fail(kInternalError, "a restored version is not built"); }
+  Result<> apply(const op::Restore&) { return fail(kInternal, "a restored version is not built"); }
 
   Result<> apply(const op::ReserveFragments&) {
     fragments = *current->fragments;
@@ -268,10 +268,10 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   if (current && options.stable_row_ids && !had_row_ids)
     return fail(kNotSupported, "Cannot enable stable row ids on existing dataset");
   SchemaPtr schema = new_schema(operation);
-  if (!current && !schema) return fail(kInternalError, "Cannot create a new dataset without a schema");
+  if (!current && !schema) return fail(kInternal, "Cannot create a new dataset without a schema");
   if (!current && needs_current(operation))
-    return fail(kInternalError, fmt::format("No current manifest was provided while building manifest for operation {}",
-                                            name_of(operation)));
+    return fail(kInternal, fmt::format("No current manifest was provided while building manifest for operation {}",
+                                       name_of(operation)));
 
   Builder builder{transaction, current, std::move(indices)};
   builder.schema = schema ? schema : current->schema;
@@ -308,8 +308,7 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
   if (auto* reserve = std::get_if<op::ReserveFragments>(&operation)) max_id += reserve->num_fragments;
   // With max_fragment_id 0 it is unknown whether there ever was a fragment 0.
   if (max_id == 0 && builder.fragments.empty() && current && !current->fragments->empty()) max_id = 1;
-  if (max_id > std::numeric_limits<uint32_t>::max())
-    return fail(kInternalError, "the table has used up its fragment ids");
+  if (max_id > std::numeric_limits<uint32_t>::max()) return fail(kInternal, "the table has used up its fragment ids");
   next.max_fragment_id = static_cast<uint32_t>(max_id);
   next.next_row_id = builder.next_row_id.value_or(current ? current->next_row_id : 0);
   next.schema = std::move(builder.schema);

@@ -8,7 +8,7 @@
 namespace tamber {
 
 bool was_cleaned_up(const Dataset& dataset, const Error& error) {
-  if (!is_not_found(error)) return false;
+  if (!error.is(kNotFound)) return false;
   auto there = dataset.store()->exists(dataset.location().path);
   return there && !*there;
 }
@@ -32,7 +32,7 @@ Result<> WriteRetry::wait_after(const Error& failure) {
     if (late) return out_of_time();
     if (!failure.is(kRetryableCommitConflict) || (!limits_.conflicts && !limits_.time)) return std::unexpected(failure);
     if (conflicts_ == limits_.conflicts) {
-      log_warning("tamber::dataset::write::retry", "The last of {} conflicts: {}", conflicts_ + 1, failure.display());
+      log_warning(log_target::kRetry, "The last of {} conflicts: {}", conflicts_ + 1, failure.display());
       if (limits_.time) return fail(kTooMuchWriteContention, fmt::format("Attempted {} retries.", conflicts_));
       return fail(kCommitConflict, failure.subject(),
                   fmt::format("Failed to commit the transaction after {} retries.", conflicts_));

@@ -21,7 +21,7 @@ Result<Dataset> Dataset::load_latest(const std::shared_ptr<const Place>& place) 
   std::optional<uint64_t> missing;
   while (true) {
     auto location = place->versions.latest();
-    if (!location && is_not_found(location.error()))
+    if (!location && location.error().is(kNotFound))
       return fail(kDatasetNotFound, place->base.text(), location.error().display());
     if (!location) return std::unexpected(std::move(location).error());
     auto newest = load(place, *location);
@@ -98,7 +98,7 @@ Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const Manifest
   }
   auto file = read_manifest(*place->store, location.path, location.size);
   if (!file) {
-    if (!is_not_found(file.error())) return std::unexpected(std::move(file).error());
+    if (!file.error().is(kNotFound)) return std::unexpected(std::move(file).error());
     return fail(kDatasetNotFound, location.path.text(), file.error().display());
   }
   TRY(file->manifest.check_readable());
@@ -124,10 +124,10 @@ Result<bool> Dataset::lies_at(const ManifestLocation& location) const {
 Result<> Dataset::check_not_dropped() const {
   auto known = place_->versions.find(version(), location().scheme);
   Result<bool> same = known ? lies_at(*known) : Result<bool>(std::unexpected(known.error()));
-  if (!same && is_not_found(same.error())) {
+  if (!same && same.error().is(kNotFound)) {
     // The version may have been cleaned up.
     auto latest = place_->versions.latest();
-    if (!latest && !is_not_found(latest.error())) return std::unexpected(std::move(latest).error());
+    if (!latest && !latest.error().is(kNotFound)) return std::unexpected(std::move(latest).error());
     same = latest && latest->version >= version();
   }
   if (TRY(std::move(same))) return {};
@@ -167,7 +167,7 @@ Result<std::vector<VersionInfo>> Dataset::versions() const {
         auto summary = read_manifest_summary(*store(), location.path, location.size);
         if (summary)
           return VersionInfo{location.version, std::chrono::sys_time(std::chrono::nanoseconds(summary->timestamp))};
-        if (is_not_found(summary.error())) return std::nullopt;  // cleaned up just now
+        if (summary.error().is(kNotFound)) return std::nullopt;  // cleaned up just now
         return std::unexpected(std::move(summary).error());
       }));
   std::vector<VersionInfo> versions;
@@ -213,7 +213,7 @@ Result<std::shared_ptr<const Transaction>> Dataset::transaction_of(const Place& 
   auto read = [&]() -> Result<Transaction> {
     auto summary = TRY(read_manifest_summary(*place.store, location.path, location.size));
     if (summary.transaction_file.empty())
-      return fail(kInternalError, fmt::format("Dataset version {} does not have a transaction file", location.version));
+      return fail(kInternal, fmt::format("Dataset version {} does not have a transaction file", location.version));
     return read_transaction(*place.store, place.base, summary.transaction_file);
   };
   if (location.etag.empty()) return std::make_shared<const Transaction>(TRY(read()));

@@ -58,9 +58,9 @@ Result<std::optional<Fragment>> FileFragment::delete_rows(std::span<const uint32
     if (outside.size() < 5) outside.push_back(offset);
   });
   if (!outside.empty())
-    return fail(kInternalError, fmt::format("Deletion vector includes rows that aren't in the fragment. Num physical "
-                                            "rows {}; Deletion vector length: {}; Examples: {}",
-                                            rows, deletions.size(), outside));
+    return fail(kInternal, fmt::format("Deletion vector includes rows that aren't in the fragment. Num physical "
+                                       "rows {}; Deletion vector length: {}; Examples: {}",
+                                       rows, deletions.size(), outside));
   if (deletions.covers(rows)) return std::nullopt;
   Fragment fragment = *record_;
   fragment.deletion_file =

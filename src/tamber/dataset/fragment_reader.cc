@@ -271,8 +271,8 @@ Result<uint64_t> FileFragment::physical_rows() const {
   if (record_->files.empty()) return fail(kIo, fmt::format("Fragment {} does not contain any data", id()));
   auto file = TRY(open_file(*this, record_->files[0], *dataset_.schema(), ScanScheduler(dataset_.store()), 0));
   if (!file)
-    return fail(kInternalError, fmt::format("The data file {} did not have any fields contained in the dataset schema",
-                                            record_->files[0].path));
+    return fail(kInternal, fmt::format("The data file {} did not have any fields contained in the dataset schema",
+                                       record_->files[0].path));
   return file->reader.num_rows();
 }
 
@@ -292,7 +292,7 @@ Result<FragmentStatistics> FileFragment::statistics(const Schema& fields) const 
     if (!statistics) continue;
     const auto& batches = file->reader.metadata()->batch_rows;
     if (result.columns.empty()) result.batch_rows = batches;
-    if (result.batch_rows != batches) return fail(kInternalError, "its data files have different batches");
+    if (result.batch_rows != batches) return fail(kInternal, "its data files have different batches");
     // The file has the field ids of the time when it was written.
     std::vector<int32_t> ids = file->reader.metadata()->schema.field_ids(), known;
     std::ranges::sort(ids);

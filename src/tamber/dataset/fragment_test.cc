@@ -201,7 +201,7 @@ TEST_F(Fragments, MissingAndForeignFilesAreErrors) {
   std::filesystem::remove(name);
   auto missing = fresh.fragments()[0].open(*fresh.schema());
   ASSERT_FALSE(missing);
-  EXPECT_TRUE(is_not_found(missing.error()));
+  EXPECT_TRUE(missing.error().is(kNotFound));
 }
 
 }  // namespace

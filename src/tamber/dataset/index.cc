@@ -97,7 +97,7 @@ const IndexKind* recorded_kind(const Dataset& dataset, const IndexMetadata& reco
 void warn_once(const Dataset& dataset, const std::string& text) {
   if (dataset.cache().get<Said>(text)) return;
   dataset.cache().put<Said>(text, std::make_shared<const Said>());
-  log_warning("tamber::index", "{}", text);
+  log_warning(log_target::kIndex, "{}", text);
 }
 
 IndexFolder index_folder(const Dataset& dataset, const Uuid& uuid) {
@@ -183,12 +183,6 @@ Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, ui
     found |= part.moves->now(*rows);
   }
   return found;
-}
-
-RowIdTreeMap TableIndex::rows() const {
-  RowIdTreeMap rows;
-  for (const IndexPart& part : parts) rows |= *part.moves->live();
-  return rows;
 }
 
 Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name) {

@@ -14,7 +14,6 @@ struct TableIndex {
 
   // Index::find() over all parts. The result has the row addresses of this version.
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext& context) const;
-  RowIdTreeMap rows() const;  // all indexed rows that are not deleted
 };
 
 // Opens all parts of the index with this name. Parts of unknown kinds are left out, as if they covered no rows.

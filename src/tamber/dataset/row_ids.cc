@@ -11,7 +11,7 @@ namespace {
 Result<RowIdSequencePtr> load_stored(const FileFragment& fragment) {
   const Dataset& dataset = fragment.dataset();
   const auto& stored = fragment.record().row_id_meta;
-  if (!stored) return fail(kInternalError, "Missing row id meta");
+  if (!stored) return fail(kInternal, "Missing row id meta");
   // The stored bytes are the key, because a fragment with this id may have other rows in another version.
   if (const auto* bytes = std::get_if<std::string>(&*stored))
     return dataset.cache().get_or_load<RowIdSequence>("row_ids/" + *bytes, [&] { return read_row_ids(*bytes); });

@@ -139,7 +139,7 @@ Result<> Tags::write(std::string_view name, uint64_t version, const std::optiona
   // Keeps cleanups from removing the version between the check and the put of the tag.
   auto held = TRY(place_->versions.hold(Versions::WhenStalled::Fail));
   auto found = place_->versions.find(version);
-  if (!found && is_not_found(found.error())) return no_such_version(version);
+  if (!found && found.error().is(kNotFound)) return no_such_version(version);
   auto location = TRY(std::move(found));
   uint64_t size = location.size ? *location.size : TRY(place_->store->size(location.path));
   std::string text = fmt::format("{{\n  \"version\": {},\n  \"manifestSize\": {}\n}}", version, size);

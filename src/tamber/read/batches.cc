@@ -141,8 +141,7 @@ Result<std::optional<std::vector<RowRange>>> find(const FileFragment& fragment, 
 std::optional<std::vector<RowRange>> prune_by_statistics(const FileFragment& fragment, const ExpressionPtr& condition) {
   auto found = find(fragment, condition);
   if (found) return *std::move(found);
-  log_warning("tamber::io::exec::pushdown_scan", "Reading all batches of fragment {}: {}", fragment.id(),
-              found.error().display());
+  log_warning(log_target::kZoneMaps, "Reading all batches of fragment {}: {}", fragment.id(), found.error().display());
   return std::nullopt;
 }
 

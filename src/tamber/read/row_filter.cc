@@ -104,7 +104,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
     others = TRY(rest->read_all(RowSelection::offsets(std::move(offsets))));
   } else {
     others = TRY(rest->read_all(rows));
-    if (others.num_rows != batch.num_rows) return fail(kInternalError, "deleted rows changed during a scan");
+    if (others.num_rows != batch.num_rows) return fail(kInternal, "deleted rows changed during a scan");
     for (auto& column : others.columns) column = TRY(choose(*column));
   }
   for (size_t i = 0; i < sources_.size(); ++i)

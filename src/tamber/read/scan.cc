@@ -16,8 +16,6 @@
 namespace tamber {
 namespace {
 
-constexpr auto kLog = "tamber::io::exec::scan";
-
 // Looking at all rows is faster than fetching one of so many.
 constexpr uint64_t kWorthAnIndex = 64;
 
@@ -77,7 +75,7 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
       if (!part.found) continue;
     }
     if (options.rows) {
-      if (!rows) return fail(kInternalError, "Encountered fragment without row count metadata in v2 file");
+      if (!rows) return fail(kInternal, "Encountered fragment without row count metadata in v2 file");
       if (skip >= *rows) {
         skip -= *rows;
         continue;
@@ -90,8 +88,8 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
     parts.push_back(std::move(part));
   }
   if (options.rows && left > 0)
-    log_warning(kLog, "Ran out of fragments before we were done scanning for range: {}..{}", options.rows->begin,
-                options.rows->end);
+    log_warning(log_target::kScan, "Ran out of fragments before we were done scanning for range: {}..{}",
+                options.rows->begin, options.rows->end);
   return parts;
 }
 

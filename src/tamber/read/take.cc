@@ -199,7 +199,7 @@ class RowIdNode final : public MapNode {
 // Rows of the side table, which knows them by the same ids. It keeps those of deleted rows too.
 Result<RecordBatch> take_blobs(const Dataset& dataset, const std::vector<uint64_t>& ids, Schema blobs) {
   auto side = TRY(dataset.blobs());
-  if (!side) return fail(kInternalError, "schema referenced sibling columns but there was no blob dataset");
+  if (!side) return fail(kInternal, "schema referenced sibling columns but there was no blob dataset");
   auto index = TRY(load_row_ids(*side));
   std::vector<uint64_t> addresses;
   for (uint64_t id : ids) {

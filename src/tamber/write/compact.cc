@@ -98,9 +98,9 @@ class Progress final : public BatchStream {
   }
   template <class... Args>
   void say(fmt::format_string<Args...> format, Args&&... args) const {
-    constexpr std::string_view kTarget = "tamber::dataset::optimize";
-    if (log_enabled(LogLevel::Info, kTarget))
-      log(LogLevel::Info, kTarget, "Compaction task {}: {}", name_, fmt::format(format, std::forward<Args>(args)...));
+    if (log_enabled(LogLevel::Info, log_target::kCompaction))
+      log(LogLevel::Info, log_target::kCompaction, "Compaction task {}: {}", name_,
+          fmt::format(format, std::forward<Args>(args)...));
   }
 
   const ArrowSchemaPtr& schema() const override { return rows_->schema(); }
@@ -142,7 +142,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   if (dataset.manifest()->has_stable_row_ids()) rows.say("rechunking stable row ids");
   for (const Fragment& fragment : fragments) written += *fragment.physical_rows;
   auto done = written == live ? carry_row_ids(dataset, task.fragments, fragments)
-                              : fail(kInternalError, fmt::format("{} rows became {} in compaction", live, written));
+                              : fail(kInternal, fmt::format("{} rows became {} in compaction", live, written));
   if (done) {
     rows.say("completed");
     return fragments;

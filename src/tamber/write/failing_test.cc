@@ -201,7 +201,7 @@ TEST(Writes, AreThereWholeOrNotAtAllWhenADropBreaksOff) {
     bool dropped = place->versions.drop().has_value();
     failure.failing = 0;
     auto latest = place->versions.latest();
-    EXPECT_TRUE(latest || dropped || is_not_found(latest.error()));
+    EXPECT_TRUE(latest || dropped || latest.error().is(kNotFound));
     if (latest) {
       std::string rows = lines({Dataset::load(place, *latest).value()});
       EXPECT_TRUE(rows.empty() || rows == R"([{"id":1}][{"id":2}])") << rows;

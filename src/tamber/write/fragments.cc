@@ -128,7 +128,7 @@ class VectorCheck final : public BatchStream {
       size_t count = count_vectors_with_null_or_nan(*batch->columns[i]);
       if (count == 0) continue;
       warned_.insert(i);
-      log_warning("tamber::dataset::write::insert",
+      log_warning(log_target::kInsert,
                   "Column {}: {} of {} vectors have a null or NaN inside. They have no distance to others, so searches "
                   "find them last or not at all",
                   batch->schema->fields[i]->name, count, batch->num_rows);
@@ -175,7 +175,7 @@ void NewFiles::add_deletions(const Fragment& fragment) {
 // Whether the newest version has one of them: an answer may get lost that told of its making. If in doubt, it has.
 bool NewFiles::are_used() const {
   auto latest = table_->versions.latest();
-  if (!latest) return !is_not_found(latest.error());  // else the table was dropped
+  if (!latest) return !latest.error().is(kNotFound);  // else the table was dropped
   auto newest = Dataset::load(table_, *latest);
   if (!newest) return true;
   std::unordered_set<std::string_view> names;

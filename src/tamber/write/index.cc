@@ -59,7 +59,7 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
     uint64_t stretches = needed < total ? static_cast<uint64_t>(needed) : total;
     ArrayPtr values = TRY(sample(stretches));
     if (values->length >= count / 2 || stretches == total) {
-      log(LogLevel::Info, "tamber::index::vector::utils", "Sample training data: retrieved {} rows {}", values->length,
+      log(LogLevel::Info, log_target::kVectorSample, "Sample training data: retrieved {} rows {}", values->length,
           stretches == total ? "scanning full datasets" : "by sampling");
       return values;
     }
@@ -101,9 +101,9 @@ class ProgressNode final : public MapNode {
   Result<Map> start(const TaskContext&) const override {
     std::string job = make_uuid_text();
     auto report = [job, total = total_](uint64_t rows) {
-      log(LogLevel::Info, kTrainingLog, "Training index (job_id={}): {}/{}", job, rows, total);
+      log(LogLevel::Info, log_target::kScalarIndex, "Training index (job_id={}): {}/{}", job, rows, total);
     };
-    log(LogLevel::Info, kTrainingLog, "Starting index training job with id {} on column {}", job, column_);
+    log(LogLevel::Info, log_target::kScalarIndex, "Starting index training job with id {} on column {}", job, column_);
     report(0);
     return [report, seen = std::make_shared<std::atomic<uint64_t>>(0)](RecordBatch batch) -> Result<RecordBatch> {
       constexpr uint64_t kStep = 1'000'000;
@@ -114,7 +114,6 @@ class ProgressNode final : public MapNode {
   }
 
  private:
-  static constexpr std::string_view kTrainingLog = "tamber::index::scalar";
   std::string column_;
   uint64_t total_;
 };
@@ -139,7 +138,7 @@ bool may_pass(const Error& error) {
 }
 
 void warn_of_building(std::string_view name, const Error& error) {
-  log_warning("tamber::index", "Building the index {} anew, since it can't be read: {}", name, error.display());
+  log_warning(log_target::kIndex, "Building the index {} anew, since it can't be read: {}", name, error.display());
 }
 
 // Runs what writes an index, with the memory that it may use. A folder that failed goes.
@@ -254,7 +253,7 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
         replace_damaged(dataset, kind, records.back(), record, *dataset.manifest()->fragments, opened.error());
     if (!replaced && may_pass(replaced.error())) return replaced;
     if (!replaced) {
-      log_warning("tamber::index", "Leaving the index {} as it is: {}", name, replaced.error().display());
+      log_warning(log_target::kIndex, "Leaving the index {} as it is: {}", name, replaced.error().display());
       return {};
     }
     change.removed_indices.insert(change.removed_indices.end(), records.begin(), records.end());
@@ -318,8 +317,7 @@ Result<Dataset> commit_indexes(const Dataset& dataset, op::CreateIndex change) {
 
 Result<decltype(VectorParams::precomputed_partitions)> read_partitions(const std::string& uri,
                                                                        const OpenOptions& options) {
-  log(LogLevel::Info, "tamber::index::vector::ivf", "Loading precomputed partitions from file: {}",
-      without_secrets(uri));
+  log(LogLevel::Info, log_target::kIvf, "Loading precomputed partitions from file: {}", without_secrets(uri));
   Dataset table = TRY(Dataset::open(uri, options));
   auto partitions = std::make_shared<std::unordered_map<uint64_t, uint32_t>>();
   partitions->reserve(TRY(table.count_rows()));
@@ -417,7 +415,7 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
     auto result = follow(dataset, groups, moves, indexes[i]);
     if (!result && may_pass(result.error())) return std::unexpected(std::move(result).error());
     if (!result)
-      log_warning("tamber::index", "Leaving the index {} without the rows that were compacted: {}",
+      log_warning(log_target::kIndex, "Leaving the index {} without the rows that were compacted: {}",
                   indexes[i].record.name, result.error().display());
     return result.has_value();
   }));

@@ -48,8 +48,8 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
   auto folder = TRY(place->versions.begin());
   auto result = write_rows(*place, schema, rows, version, options.limits);
   // Then the folder of the new files went with it.
-  if (!result && is_not_found(result.error()))
-    if (auto held = place->versions.hold(); !held && is_not_found(held.error()))
+  if (!result && result.error().is(kNotFound))
+    if (auto held = place->versions.hold(); !held && held.error().is(kNotFound))
       return fail(kDatasetNotFound, place->base.text(), "the table was dropped");
   NewRows written = TRY(std::move(result));
   NewFiles files(place);
@@ -80,8 +80,7 @@ Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOp
   if (existing) return insert(*existing, rows, options);
   if (!existing.error().is(kDatasetNotFound) && !existing.error().is(kNotFound)) return existing;
   if (options.mode != WriteMode::Create)
-    log_warning("tamber::dataset::write::insert", "No existing dataset at {}, it will be created",
-                without_secrets(uri));
+    log_warning(log_target::kInsert, "No existing dataset at {}, it will be created", without_secrets(uri));
   return create(uri, rows, options);
 }
 

@@ -422,7 +422,7 @@ Result<> check_new_keys(const Dataset& read, const Dataset& newest, const std::v
 Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema, const std::vector<RecordBatch>& rows,
                               const MergeInsertOptions& options) {
   if (options.remove)
-    log(LogLevel::Info, "tamber::dataset::write::merge_insert",
+    log(LogLevel::Info, log_target::kMergeInsert,
         "The merge insert operation is configured to delete rows from the target table, this requires a potentially "
         "costly full table scan");
   Source source = TRY(Source::make(*dataset.schema(), schema, rows, options));
@@ -459,7 +459,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, const ArrowSchema& schema,
     }
     std::ranges::sort(gone);
     if (auto repeated = std::ranges::unique(gone); !repeated.empty()) {
-      log_warning("tamber::dataset::write::merge_insert",
+      log_warning(log_target::kMergeInsert,
                   "Keys repeat among the new rows, and each old row was replaced by all that have its key: {} rows "
                   "more. Merging the same rows again will multiply them",
                   repeated.size());

@@ -48,7 +48,7 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
 }
 
 Result<std::optional<RecordBatch>> Updater::next() {
-  if (given_) return fail(kInternalError, "Fragment Updater: the last batch has got no values yet");
+  if (given_) return fail(kInternal, "Fragment Updater: the last batch has got no values yet");
   do {
     given_ = TRY(inputs_.next());
     // Where all rows are deleted there is nothing to ask for; the next values fill the gap.
@@ -102,7 +102,7 @@ Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
 Result<Fragment> Updater::finish() {
   Fragment record = fragment_.record();
   if (!writer_) return record;
-  if (given_ || TRY(next())) return fail(kInternalError, "Fragment Updater: rows are left without values");
+  if (given_ || TRY(next())) return fail(kInternal, "Fragment Updater: rows are left without values");
   if (written_ < reader_.physical_rows()) TRY(write_up_to(reader_.physical_rows(), *last_row_));
   record.files.push_back(TRY(writer_->finish()));
   write_schema_ = std::make_shared<const Schema>(writer_->schema());
