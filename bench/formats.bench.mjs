@@ -7,7 +7,7 @@ import * as arrow from 'apache-arrow';
 import { comparePairs } from './pairs.mjs';
 import { directory, ipc, scaled, tamber } from './support.mjs';
 
-const rows = scaled(10_000_000), part = Math.min(rows, 1_000_000);
+const rows = scaled(4_000_000), part = Math.min(rows, 1_000_000);
 const words = `the of and to in a is that for it as was with be by on not he his but at are this have from or had an they
   which one you were all her she there would their we him been has when who will no more if out so up said what its about
   than into them can only other time new some could these two may first then do any like my now over such our man me even
