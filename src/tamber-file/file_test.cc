@@ -121,6 +121,7 @@ ArrowSchemaPtr all_types(FileVersion version) {
                  field("inner", inner),
                  field("structs", list(item_field(inner))),
                  field("color", dictionary(int32(), utf8())),
+                 field("colors", list(item_field(dictionary(int32(), utf8())))),
                  field("number", dictionary(uint8(), int64()))},
                 {{"made by", "tests"}});
 }
@@ -152,7 +153,7 @@ TEST_P(AllVersions, EveryTypeComesBackHoweverItIsRead) {
     std::vector<uint32_t> batch_rows;
     if (cache == 2000) batch_rows = {40, 100};
     auto written =
-        file.write(schema, batches, {GetParam(), cache, cache * 4, batch_rows, std::make_shared<MemoryPool>(memory)});
+        file.write(schema, batches, {GetParam(), cache, cache / 16, batch_rows, std::make_shared<MemoryPool>(memory)});
     ASSERT_TRUE(written) << written.error().display();
     EXPECT_EQ(written->num_rows, all.num_rows);
     auto reader = file.open();

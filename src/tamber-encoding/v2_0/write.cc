@@ -157,8 +157,12 @@ class Writer : public ColumnWriter {
       parts = std::min<uint64_t>(arrays[0]->length, (size + limits_.max_page_bytes - 1) / limits_.max_page_bytes);
     if (parts <= 1) return add_page(column, add, std::move(arrays));
     size_t rows = arrays[0]->length, length = (rows + parts - 1) / parts;
-    for (size_t at = 0; at < rows; at += length)
-      TRY(add_page(column, add, TRY(compact_dictionaries({arrays[0]->slice(at, std::min(length, rows - at))}))));
+    for (size_t at = 0; at < rows; at += length) {
+      std::vector<ArrayPtr> part = {arrays[0]->slice(at, std::min(length, rows - at))};
+      // Pages of lists have no items, and so no dictionaries.
+      if (column.kind != Column::Lists) part = TRY(compact_dictionaries(std::move(part)));
+      TRY(add_page(column, add, std::move(part)));
+    }
     return {};
   }
 
