@@ -9,9 +9,9 @@
 namespace tamber::fuzz {
 namespace {
 
-// The paths of an input. Each column of a field has one page: for column 1, "1/rows" is its number of rows, "1/array" or
-// "1/layout" its description, and "1/a", "1/b" … are its buffers. The file named like the version has the field's type,
-// and is never mutated.
+// The paths of an input. Each column of a field has one page: for column 1, "1/rows" is its number of rows, "1/array"
+// or "1/layout" its description, and "1/a", "1/b" … are its buffers. The file named like the version has the field's
+// type, and is never mutated.
 constexpr std::string_view kVersions[] = {"2.0", "2.1"};
 std::string_view description_of(std::string_view version) { return version == "2.0" ? "array" : "layout"; }
 

@@ -31,6 +31,8 @@ struct VectorQuery {
   std::optional<uint64_t> ef_search = {};  // ef_search of HNSW: the number of candidates
 };
 
+// A match or a phrase. Or a boolean query, which has `must` and `should` instead of words, and of the other settings
+// only `count`, `wand_factor` and `one_text`.
 struct TextQuery {
   std::string words;
   uint64_t count = 10;
@@ -41,6 +43,14 @@ struct TextQuery {
   uint64_t expansions = 50;                // fuzzy search: the most tokens that the words expand to, in total
   float wand_factor = 1;  // WAND pruning: texts with scores below this factor times the k-th best may be skipped
   bool one_text = false;  // each row has one text: if the index has several, the last one is current
+
+  // Finds the rows that all of `must` find, or if there are none, some of `should`; without those that `must_not`
+  // finds. The score is the sum of `must` and `should`, each times its `boost`. Needs `one_text` if rows have several
+  // texts.
+  std::vector<TextQuery> must = {}, should = {}, must_not = {};
+  float boost = 1;  // only within another query
+
+  bool is_boolean() const { return !must.empty() || !should.empty(); }
 };
 using RankQuery = std::variant<VectorQuery, TextQuery>;
 

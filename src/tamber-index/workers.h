@@ -26,9 +26,10 @@ class MemoryReservation {
     held_ = bytes;
     return true;
   }
-  void clear() {
-    if (pool_) pool_->release(std::exchange(held_, 0));
+  void shrink_to(size_t bytes) {
+    if (pool_ && bytes < held_) pool_->release(std::exchange(held_, bytes) - bytes);
   }
+  void clear() { shrink_to(0); }
 
  private:
   std::shared_ptr<MemoryPool> pool_;

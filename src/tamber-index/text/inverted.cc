@@ -12,9 +12,8 @@
 #include "platform/base/settings.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/task.h"
-#include "tamber-index/scratch.h"
 #include "tamber-index/text/partition.h"
-#include "tamber-index/workers.h"
+#include "tamber-index/text/posting_builder.h"
 
 namespace tamber {
 namespace {
@@ -28,9 +27,10 @@ const ArrowSchemaPtr& ranked_schema() {
 
 // The state of one query, which its parallel tasks share.
 struct Ranked {
-  std::shared_ptr<const TextRanking> ranking;
-  std::shared_ptr<const Index> index;  // keeps alive what `partitions` refers to
-  std::vector<TextMatches> partitions;
+  TextNode query;
+  std::vector<std::shared_ptr<const TextRanking>> rankings;  // by leaf
+  std::shared_ptr<const Index> index;                        // keeps alive what `partitions` refers to
+  std::vector<SearchedPartition> partitions;
   RowSet allowed;
   uint64_t count = 0;
   bool repeats = false;
@@ -46,7 +46,7 @@ struct Ranked {
     BestRows best(count, floor, repeats, wand_factor);
     uint64_t scored = 0;
     for (const auto& piece : pieces)
-      scored += search_documents(partitions[piece.partition], piece.begin, piece.end, allowed.get(), best);
+      scored += TRY(search_documents(query, partitions[piece.partition], piece.begin, piece.end, allowed.get(), best));
     tamber::count(counters, "index_comparisons", scored);
     std::vector<uint64_t> rows;
     std::vector<float> scores;
@@ -154,15 +154,17 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     const auto* text = std::get_if<TextQuery>(&query);
     if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
     auto ranked = std::make_shared<Ranked>();
-    auto ranking = TRY(this->ranking(*text));
-    ranked->ranking = ranking;
+    ranked->query = TRY(add_leaves(*text, ranked->rankings));
     ranked->index = shared_from_this();
     ranked->allowed = std::move(allowed);
     ranked->count = std::min(text->count, statistics_.documents);
     ranked->repeats = repeats_ && !text->one_text;
     ranked->wand_factor = text->wand_factor;
     ranked->counters = context.counters;
-    if (ranking->words.empty()) return std::make_unique<RankedTasks>(ranked, std::vector<std::vector<Ranked::Piece>>());
+    if (text->is_boolean()) {
+      if (repeats_ && !text->one_text) return fail(kNotSupported, "a boolean query for rows with several texts");
+      ranked->floor = std::numeric_limits<float>::lowest();  // negative boosts may lead to such scores
+    }
     TRY(load(*ranked));
     if (repeats_ && text->one_text)
       for (size_t i = 0; i < partitions_.size(); ++i) ranked->partitions[i].rows = last_documents()[i];
@@ -172,6 +174,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   Result<PlanNodePtr> score(const RankQuery& query, PlanNodePtr rows) const override {
     const auto* text = std::get_if<TextQuery>(&query);
     if (!text) return fail(kInvalidInput, "a full-text index can't find the nearest vectors");
+    if (text->is_boolean()) return fail(kNotSupported, "scoring texts one by one for a boolean query");
     auto scored = std::make_shared<const ScoreNode>(std::move(rows), text->words, TRY(ranking(*text)), params());
     auto first = text->count < UINT64_MAX ? std::optional(text->count) : std::nullopt;
     return sort_plan(std::move(scored), {{.column = 0, .descending = true, .nulls_first = false}}, first);
@@ -198,6 +201,27 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   }
 
  private:
+  // Adds the rankings of all matches and phrases in a query, from left to right.
+  Result<TextNode> add_leaves(const TextQuery& query, std::vector<std::shared_ptr<const TextRanking>>& leaves) const {
+    TextNode node;
+    if (!query.is_boolean()) {
+      node.leaf = leaves.size();
+      leaves.push_back(TRY(ranking(query)));
+      return node;
+    }
+    auto add = [&](const std::vector<TextQuery>& from, std::vector<TextNode>& into) -> Result<> {
+      for (const auto& part : from) {
+        into.push_back(TRY(add_leaves(part, leaves)));
+        into.back().boost = part.boost;
+      }
+      return {};
+    };
+    TRY(add(query.must, node.must));
+    TRY(add(query.should, node.should));
+    TRY(add(query.must_not, node.must_not));
+    return node;
+  }
+
   // Resolves the words of a query to tokens of this index.
   Result<std::shared_ptr<const TextRanking>> ranking(const TextQuery& query) const {
     auto ranking = std::make_shared<TextRanking>();
@@ -274,45 +298,55 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return result;
   }
 
+  // The lists that a leaf of the query needs of a partition. They are added to `places`, to be loaded.
+  struct Place {
+    size_t partition, leaf, term;
+    uint32_t token;
+  };
+  TextMatches find_lists(const TextRanking& ranking, size_t partition_number, size_t leaf,
+                         std::vector<Place>& places) const {
+    const auto& partition = *partitions_[partition_number];
+    const auto& terms = ranking.terms;
+    TextMatches matches{.ranking = &ranking, .lists = {}, .bounds = {}, .positions = {}};
+    matches.lists.resize(terms.size());
+    matches.bounds.resize(terms.size());
+    std::vector<bool> found(terms.size());
+    std::vector<uint32_t> tokens(terms.size());
+    size_t before = places.size();
+    for (size_t term = 0; term < terms.size(); ++term) {
+      auto place = partition.tokens().find(terms[term].token);
+      if (!place) continue;
+      tokens[term] = partition.tokens().id(*place);
+      matches.bounds[term] = partition.bound(tokens[term], statistics_, terms[term].idf);
+      if (partition.count(tokens[term]) == 0) continue;
+      places.push_back({partition_number, leaf, term, tokens[term]});
+      found[term] = true;
+    }
+    // If a required word is missing, no document of the partition matches.
+    auto has = [&](const auto& word) { return std::ranges::any_of(word, [&](uint32_t term) { return found[term]; }); };
+    if (ranking.all && !std::ranges::all_of(ranking.words, has)) places.resize(before);
+    matches.positions = [&partition, tokens = std::move(tokens)](uint32_t term, uint32_t posting) {
+      return partition.positions(tokens[term], posting);
+    };
+    return matches;
+  }
+
   // Loads the posting lists of all terms, several at a time.
   Result<> load(Ranked& ranked) const {
-    const auto& terms = ranked.ranking->terms;
-    bool phrase = !ranked.ranking->phrase.empty();
-    struct Place {
-      size_t partition, term;
-      uint32_t token;
-    };
     std::vector<Place> places;
     for (size_t i = 0; i < partitions_.size(); ++i) {
-      const auto& partition = *partitions_[i];
-      auto& matches = ranked.partitions.emplace_back();
-      matches.ranking = ranked.ranking.get();
-      matches.rows = partition.rows();
-      matches.length_norms = norms_[i];
-      matches.lists.resize(terms.size());
-      matches.positions.resize(terms.size());
-      matches.bounds.resize(terms.size());
-      std::vector<bool> found(terms.size());
-      size_t before = places.size();
-      for (size_t term = 0; term < terms.size(); ++term)
-        if (auto place = partition.tokens().find(terms[term].token)) {
-          uint32_t token = partition.tokens().id(*place);
-          matches.bounds[term] = partition.bound(token, statistics_, terms[term].idf);
-          if (partition.count(token) == 0) continue;
-          places.push_back({i, term, token});
-          found[term] = true;
-        }
-      // If a required word is missing, no document of the partition matches.
-      auto has = [&](const auto& word) {
-        return std::ranges::any_of(word, [&](uint32_t term) { return found[term]; });
-      };
-      if (ranked.ranking->all && !std::ranges::all_of(ranked.ranking->words, has)) places.resize(before);
+      auto& partition = ranked.partitions.emplace_back();
+      partition.rows = partitions_[i]->rows();
+      partition.length_norms = norms_[i];
+      for (size_t leaf = 0; leaf < ranked.rankings.size(); ++leaf)
+        partition.leaves.push_back(find_lists(*ranked.rankings[leaf], i, leaf, places));
     }
     auto load_one = [&](const Place& place) -> Result<> {
       const auto& partition = *partitions_[place.partition];
-      auto& matches = ranked.partitions[place.partition];
+      auto& matches = ranked.partitions[place.partition].leaves[place.leaf];
       matches.lists[place.term] = TRY(partition.postings(place.token));
-      if (phrase) matches.positions[place.term] = TRY(partition.positions(place.token));
+      // Searches read the later parts of long lists when they need them.
+      if (!matches.ranking->phrase.empty()) TRY(partition.positions(place.token, 0));
       return {};
     };
     size_t next = 0;
@@ -321,7 +355,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       const auto& place = places[next++];
       bool known = partitions_[place.partition]->has_postings(place.token);
       count(ranked.counters, "parts_loaded", !known);
-      if (known && !phrase) {
+      if (known && ranked.rankings[place.leaf]->phrase.empty()) {
         TRY(load_one(place));
         return Task<bool>::ready(true);
       }
@@ -342,7 +376,8 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     if (ranked.repeats) pieces.emplace_back();
     for (size_t i = 0; i < partitions_.size(); ++i) {
       uint64_t postings = 0, documents = partitions_[i]->rows().size();
-      for (const auto& list : ranked.partitions[i].lists) postings += list ? list->length : 0;
+      for (const auto& leaf : ranked.partitions[i].leaves)
+        for (const auto& list : leaf.lists) postings += list ? list->length : 0;
       if (postings == 0) continue;
       uint64_t step = ranked.repeats ? documents : documents / (postings / kPostings + 1) + 1;
       for (uint64_t begin = 0; begin < documents; begin += step) {
@@ -381,56 +416,11 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
 
 // -- Building ------------------------------------------------------------------------------------------------------
 
-// Memory budget of a build, for all threads together.
-constexpr uint64_t kMemory = uint64_t(1) << 30;
-
-// Builds in-memory postings on all cores. Spills to `scratch`, created on demand, when memory runs out.
-Result<std::vector<TextSource>> build_sources(const PlanNode& rows, const TextParams& params,
-                                              const TaskContext& context, std::optional<ScratchFolder>& scratch) {
-  size_t width = compute_width();
-  log(LogLevel::Info, log_target::kTextBuilder, "indexing FTS with {} workers", width);
-  uint64_t own = std::min(kTextWorkerMib.value() << 20, kMemory / width);
-  std::vector<TextSource> sources;
-  uint64_t next_scratch = 0;
-  std::mutex mutex;  // of all these
-
-  auto keep = [&](PostingBuilder built, bool in_memory) -> Result<> {
-    if (built.num_documents() == 0) return {};
-    uint64_t bytes = built.memory();
-    auto source = TRY(std::move(built).finish());
-    if (in_memory) {
-      std::lock_guard lock(mutex);
-      sources.push_back(std::move(source));
-      return {};
-    }
-    log(LogLevel::Info, log_target::kTextBuilder, "flushing posting lists, estimated size: {} MiB", bytes >> 20);
-    std::unique_lock lock(mutex);
-    if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
-    uint64_t id = next_scratch++;
-    auto folder = TRY(scratch->folder("text"));
-    lock.unlock();
-    TRY(write_partition({&source, 1}, id, params.with_position, folder));
-    source = source_of(TRY(TextPartition::open(folder, id)));
-    lock.lock();
-    sources.push_back(std::move(source));
-    return {};
-  };
-  TRY(run_workers(rows, context, [&](const NextBatch& next) -> Result<> {
-    auto make = [&]() -> Result<PostingBuilder> {
-      return PostingBuilder(TRY(Tokenizer::make(params)), params.with_position);
-    };
-    auto builder = TRY(make());
-    MemoryReservation memory(context);
-    while (auto batch = TRY(next())) {
-      TRY(for_each_text(*batch->columns[0], batch->column<uint64_t>(1),
-                        [&](std::string_view text, uint64_t row) { builder.add(text, row); }));
-      if (builder.memory() < own && memory.grow_to(builder.memory())) continue;
-      TRY(keep(std::exchange(builder, TRY(make())), false));
-      memory.clear();
-    }
-    return keep(std::move(builder), true);
-  }));
-  return sources;
+Result<PostingRuns> tokenize(const PlanNode& rows, const TextParams& params, const TaskContext& context) {
+  log(LogLevel::Info, log_target::kTextBuilder, "indexing FTS with {} workers", compute_width());
+  return build_runs(rows, context, kTextWorkerMib.value() << 20, [&]() -> Result<std::unique_ptr<RunBuilder>> {
+    return std::make_unique<PostingBuilder>(TRY(Tokenizer::make(params)), params.with_position);
+  });
 }
 
 // -- Reading -------------------------------------------------------------------------------------------------------
@@ -468,9 +458,8 @@ Result<> build_inverted(const IndexedRows& rows, const IndexParams& params, cons
   const auto* given = std::get_if<TextParams>(&params);
   auto text_params = given ? *given : TextParams();
   TRY(Tokenizer::make(text_params));
-  std::optional<ScratchFolder> scratch;
-  auto sources = TRY(build_sources(*rows.rows, text_params, context, scratch));
-  return write_text_index(std::move(sources), text_params, into);
+  auto runs = TRY(tokenize(*rows.rows, text_params, context));
+  return write_text_index(runs.sources, text_params, into, context);
 }
 
 Result<IndexPtr> open_inverted(const IndexFolder& folder) {
@@ -501,18 +490,15 @@ Result<IndexParams> inverted_params(const IndexFolder& folder) { return TRY(read
 Result<bool> rewrite_inverted(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                               const TaskContext& context) {
   const auto& first = static_cast<const InvertedIndex&>(*parts[0].index);
-  std::vector<TextSource> sources;
+  std::vector<PostingSourcePtr> sources;
   for (const auto& part : parts)
     for (const auto& partition : static_cast<const InvertedIndex&>(*part.index).partitions()) {
       if (partition->is_legacy() || partition->has_positions() < first.params().with_position) return false;
-      auto& source = sources.emplace_back(source_of(partition));
-      for (uint64_t& row : source.rows) row = part.moves->now(row);
+      sources.push_back(source_of(partition, *part.moves));
     }
-  std::optional<ScratchFolder> scratch;
-  if (added)
-    for (auto& source : TRY(build_sources(*added->rows, first.params(), context, scratch)))
-      sources.push_back(std::move(source));
-  TRY(write_text_index(std::move(sources), first.params(), into));
+  auto runs = added ? TRY(tokenize(*added->rows, first.params(), context)) : PostingRuns();
+  std::ranges::move(runs.sources, std::back_inserter(sources));
+  TRY(write_text_index(sources, first.params(), into, context));
   return true;
 }
 

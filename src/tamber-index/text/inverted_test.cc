@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numeric>
 #include <set>
 
@@ -113,11 +114,15 @@ struct TestIndex {
     return {texts.size(), rows_in_memory(columns, std::move(batches)), nullptr};
   }
 
-  Result<IndexPtr> build(const IndexedRows& rows, TextParams params = {.with_position = true}) const {
-    TRY(build_inverted(rows, params, folder, {}));
+  Result<IndexPtr> build(const IndexedRows& rows, TextParams params = {.with_position = true},
+                         const TaskContext& context = {}) const {
+    TRY(build_inverted(rows, params, folder, context));
     return open_inverted(folder);
   }
 };
+
+// A budget that is used up at once, so that builds spill every batch, and merge long lists in parts.
+TaskContext little_memory() { return {.memory = std::make_shared<MemoryPool>(1000)}; }
 
 // Search results with scores, best first.
 Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, const TextQuery& query,
@@ -190,7 +195,8 @@ TEST(Inverted, finds_what_scoring_every_text_finds) {
       plain.add(i * 3, texts.back().second);
     }
     TestIndex test;
-    auto index = test.build(TestIndex::rows_of(texts));
+    auto index =
+        test.build(TestIndex::rows_of(texts), {.with_position = true}, count % 2 ? TaskContext() : little_memory());
     ASSERT_TRUE(index) << index.error().display();
     for (size_t i = 0; i < (count > 1000 ? 12 : 30); ++i) {
       auto query = random_query(random);
@@ -205,6 +211,83 @@ TEST(Inverted, finds_what_scoring_every_text_finds) {
       std::erase_if(expected, [](const auto& row) { return row.first % 6; });
       expect_same(*search(**index, query, std::make_shared<RowIdTreeMap>(allowed)), expected, query);
     }
+  }
+}
+
+// The same files, however little memory a build has, and whether lists are read and written whole or in parts.
+TEST(Inverted, writes_the_same_files_in_little_memory) {
+  auto& random = thread_random();
+  Texts texts;
+  for (uint64_t row = 0; row < 70'000; ++row) {
+    // More postings than are read at once, some of them with many positions.
+    texts.emplace_back(row, row % 100 ? "often" : "often rare bdf often " + random_text(random, 10));
+    if (row % 20'000 == 0)
+      for (int i = 0; i < 500; ++i) texts.back().second += " often";
+  }
+  TestIndex plain, small, copied, copied_small;
+  // One batch, since the order of documents depends on who takes the next one.
+  auto rows = TestIndex::rows_of(texts, texts.size());
+  auto index = plain.build(rows).value();
+  ASSERT_TRUE(small.build(rows, {.with_position = true}, little_memory()));
+  auto live = std::make_shared<RowIdTreeMap>();
+  live->insert_fragment(0);
+  IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
+  ASSERT_TRUE(rewrite_inverted({&part, 1}, nullptr, copied.folder, {}).value());
+  ASSERT_TRUE(rewrite_inverted({&part, 1}, nullptr, copied_small.folder, little_memory()).value());
+  for (std::string name : {"part_0_tokens.tamber", "part_0_invert.tamber", "part_0_docs.tamber"}) {
+    auto contents = [&](const TestIndex& test) {
+      auto file = test.folder.open(name).value();
+      return file.read_all({}, FileProjection::whole(*file.metadata())).value();
+    };
+    for (const auto* other : {&small, &copied, &copied_small})
+      EXPECT_TRUE(equal(contents(plain), contents(*other))) << name;
+  }
+}
+
+// Boolean queries give what their parts give together, to the same bits.
+TEST(Inverted, combines_matches_and_phrases) {
+  auto& random = thread_random();
+  Texts texts;
+  for (uint64_t row = 0; row < 9000; ++row) texts.emplace_back(row, random_text(random, 20));
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  for (int i = 0; i < 40; ++i) {
+    TextQuery query{.count = 10, .one_text = true};
+    std::map<uint64_t, float> expected;
+    auto add = [&](std::vector<TextQuery>& into, size_t count, auto&& take) {
+      while (count--) {
+        auto& part = into.emplace_back(random_query(random));
+        part.boost = random() % 2 ? 1 : random() % 2 ? 2.5f : -0.5f;
+        part.count = texts.size();
+        part.wand_factor = 1;
+        std::map<uint64_t, float> found;
+        auto rows = search(*index, part).value();
+        for (auto [score, row] : rows) found[row] = static_cast<float>(score) * part.boost;
+        take(found);
+      }
+    };
+    add(query.must, random() % 3, [&, first = true](const auto& found) mutable {
+      if (std::exchange(first, false)) expected = found;
+      std::erase_if(expected, [&](const auto& row) { return !found.contains(row.first); });
+      if (query.must.size() > 1)
+        for (auto& [row, score] : expected) score += found.at(row);
+    });
+    add(query.should, random() % 2 + query.must.empty(), [&](const auto& found) {
+      for (auto& [row, score] : found)
+        if (query.must.empty() || expected.contains(row)) expected[row] += score;
+    });
+    add(query.must_not, random() % 2, [&](const auto& found) {
+      std::erase_if(expected, [&](const auto& row) { return found.contains(row.first); });
+    });
+    std::vector<float> best, scores;
+    for (auto [row, score] : expected) best.push_back(score);
+    std::ranges::sort(best, std::greater());
+    best.resize(std::min<size_t>(best.size(), 10));
+    auto found = search(*index, query).value();
+    for (auto [score, row] : found) {
+      scores.push_back(static_cast<float>(score));
+      EXPECT_EQ(expected.at(row), scores.back());
+    }
+    EXPECT_EQ(scores, best) << i;
   }
 }
 
@@ -235,9 +318,7 @@ TEST(Inverted, follows_its_rows_and_takes_new_ones) {
   for (const auto& [row, text] : texts) live->insert(row);
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
   auto more = TestIndex::rows_of(added);
-  // Too little memory for more than one batch, so that it spills.
-  TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
-  ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, small).value());
+  ASSERT_TRUE(rewrite_inverted({&part, 1}, &more, now.folder, little_memory()).value());
   texts.insert(texts.end(), added.begin(), added.end());
   expect_same(*open_inverted(now.folder).value(), texts, random, 30);
 }
@@ -352,18 +433,25 @@ void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
   auto blocks_of = list(item_field(large_binary()));
   size_t parts = legacy ? 1 : 3;
   for (size_t part = 0; part < parts; ++part) {
-    PostingBuilder builder(Tokenizer::make({}).value(), true);
-    for (size_t i = part; i < texts.size(); i += parts) builder.add(texts[i].second, texts[i].first);
-    auto source = std::move(builder).finish().value();
+    auto tokenizer = Tokenizer::make({}).value();
+    std::map<std::string, std::map<uint32_t, std::vector<uint32_t>>> postings;  // positions by token and document
+    std::vector<uint64_t> row_ids;
+    std::vector<uint32_t> num_tokens;
+    for (size_t i = part; i < texts.size(); i += parts) {
+      auto found = tokenizer.tokens(texts[i].second);
+      for (const auto& token : found) postings[token.text][row_ids.size()].push_back(token.position);
+      row_ids.push_back(texts[i].first);
+      num_tokens.push_back(found.size());
+    }
     auto name = legacy ? "" : fmt::format("part_{}_", part * 5);
-    size_t count = source.tokens.size();
-    double average = std::accumulate(source.lengths.begin(), source.lengths.end(), 0.0) / source.rows.size();
+    size_t count = postings.size();
+    double average = std::accumulate(num_tokens.begin(), num_tokens.end(), 0.0) / row_ids.size();
 
     std::vector<std::string> tokens;
     std::vector<uint32_t> ids, lengths;
-    for (size_t i = 0; i < count; ++i) {
-      tokens.emplace_back(source.tokens[i]);
-      ids.push_back(legacy ? i : (i + count / 2) % count);
+    for (const auto& [token, list] : postings) {
+      ids.push_back(legacy ? tokens.size() : (tokens.size() + count / 2) % count);
+      tokens.push_back(token);
     }
     BytesBuilder<int64_t> blocks(large_binary()), runs(large_binary());
     std::vector<int32_t> block_ends = {0}, run_ends = {0}, document_ends = {0}, position_ends = {0}, positions;
@@ -371,28 +459,29 @@ void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
     std::vector<uint64_t> rows;
     std::string offsets;
     for (size_t id = 0; id < count; ++id) {
-      size_t token = std::ranges::find(ids, id) - ids.begin();
-      auto postings = source.read(token, token + 1).value();
-      size_t length = postings.documents.size();
-      std::span<const uint32_t> rest = postings.positions;
-      offsets += (id ? ", " : "[") + std::to_string(rows.size());
-      float best = 0, idf = std::log((source.rows.size() - length + 0.5) / (length + 0.5) + 1);
+      const auto& list = postings[tokens[std::ranges::find(ids, id) - ids.begin()]];
+      std::vector<uint32_t> documents, counts;
+      for (const auto& [document, places] : list) {
+        documents.push_back(document);
+        counts.push_back(places.size());
+        rows.push_back(row_ids[document]);
+        frequencies.push_back(places.size());
+        positions.insert(positions.end(), places.begin(), places.end());
+        position_ends.push_back(positions.size());
+        ASSERT_TRUE(append_positions(runs, places));
+        run_ends.push_back(runs.length());
+      }
+      size_t length = documents.size();
+      offsets += (id ? ", " : "[") + std::to_string(rows.size() - length);
+      float best = 0, idf = std::log((row_ids.size() - length + 0.5) / (length + 0.5) + 1);
       for (size_t i = 0; i < length; i += kPostingBlock) {
         size_t size = std::min(kPostingBlock, length - i);
         float most = 0;
         for (size_t k = i; k < i + size; ++k) {
-          double norm = (source.lengths[postings.documents[k]] * 0.75 / average + 0.25) * 1.2;
-          most = std::max<float>(most, idf * postings.frequencies[k] / (norm + postings.frequencies[k]));
-          rows.push_back(source.rows[postings.documents[k]]);
-          frequencies.push_back(postings.frequencies[k]);
-          ASSERT_TRUE(append_positions(runs, rest.first(postings.frequencies[k])));
-          for (uint32_t position : rest.first(postings.frequencies[k])) positions.push_back(position);
-          position_ends.push_back(positions.size());
-          rest = rest.subspan(postings.frequencies[k]);
-          run_ends.push_back(runs.length());
+          double norm = (num_tokens[documents[k]] * 0.75 / average + 0.25) * 1.2;
+          most = std::max<float>(most, idf * counts[k] / (norm + counts[k]));
         }
-        append_block(blocks.bytes(), most, std::span(postings.documents).subspan(i, size),
-                     std::span(postings.frequencies).subspan(i, size));
+        append_block(blocks.bytes(), most, std::span(documents).subspan(i, size), std::span(counts).subspan(i, size));
         ASSERT_TRUE(blocks.close(true));
         best = std::max(best, most);
       }
@@ -404,7 +493,7 @@ void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy) {
     write(name + "tokens.tamber", {field("_token", utf8(), false), field("_token_id", uint32(), false)},
           {make_text(tokens), make_fixed(uint32(), ids)});
     write(name + "docs.tamber", {field("_rowid", uint64(), false), field("_num_tokens", uint32(), false)},
-          {make_fixed(uint64(), source.rows), make_fixed(uint32(), source.lengths)});
+          {make_fixed(uint64(), row_ids), make_fixed(uint32(), num_tokens)});
     if (legacy) {
       auto of_row = list(item_field(int32()));
       write("invert.tamber", {field("_rowid", uint64()), field("_frequency", float32()), field("_position", of_row)},
@@ -451,7 +540,6 @@ TEST(Inverted, reads_what_others_wrote) {
   }
 }
 
-// Damaged files must not cause reads beyond their end.
 TEST(Inverted, is_built_anew_where_positions_are_missing) {
   TestIndex test;
   ASSERT_TRUE(test.build(TestIndex::rows_of({{0, "bd df"}}), {}));

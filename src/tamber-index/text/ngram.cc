@@ -3,13 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "platform/arrow/builder.h"
 #include "platform/runtime/task.h"
-#include "tamber-index/scratch.h"
+#include "tamber-index/text/runs.h"
 #include "tamber-index/text/words.h"
-#include "tamber-index/workers.h"
 
 namespace tamber {
 namespace {
@@ -83,68 +81,77 @@ using TrigramSource = std::function<Result<>(uint32_t first, uint32_t last, std:
 
 // -- Gathering -----------------------------------------------------------------------------------------------------
 
-// Collects the trigrams of rows in memory. Not thread-safe.
-class TrigramBuilder {
- public:
-  void add(std::string_view text, uint64_t row) {
-    begin(row);
-    for_each_trigram(text, scratch_, [this](uint32_t number) { add(number); });
-  }
-  void add_null(uint64_t row) {
-    begin(row);
-    add(kNull);
-  }
-  // Bytes in use, with those that finish() will need.
-  size_t memory() const { return 6 * grams_.size() + 16 * rows_.size() + 4 * kNumGrams; }
-  bool empty() const { return rows_.empty(); }
+// The keys of trigrams in sorted runs: their numbers, the higher byte first.
+std::string key_of(uint32_t trigram) { return {static_cast<char>(trigram >> 8), static_cast<char>(trigram)}; }
+uint32_t trigram_of(std::string_view key) { return static_cast<uint8_t>(key[0]) << 8 | static_cast<uint8_t>(key[1]); }
+static_assert(kNumGrams <= 1 << 16);
 
-  TrigramSource finish() && {
-    // Counting sort by trigram, with ascending rows for each.
-    std::vector<uint32_t> order(rows_.size());
-    std::iota(order.begin(), order.end(), 0);
-    if (!std::ranges::is_sorted(rows_)) std::ranges::sort(order, {}, [&](uint32_t i) { return rows_[i]; });
-    starts_.push_back(grams_.size());
-    auto ends = std::make_shared<std::vector<uint64_t>>(kNumGrams + 1);
-    for (uint16_t number : grams_) ++(*ends)[number + 1];
-    std::partial_sum(ends->begin(), ends->end(), ends->begin());
-    auto next = *ends;
-    auto lists = std::make_shared<std::vector<uint32_t>>(grams_.size());
-    auto rows = std::make_shared<std::vector<uint64_t>>();
-    for (uint32_t i : order) {
-      for (uint64_t k = starts_[i]; k < starts_[i + 1]; ++k) (*lists)[next[grams_[k]]++] = rows->size();
-      rows->push_back(rows_[i]);
+class TrigramBuilder final : public RunBuilder {
+ public:
+  Result<> add(const RecordBatch& rows) override {
+    const auto& texts = *rows.columns[0];
+    if (!is_text(texts.type->id))
+      return fail(kInvalidInput, "First field in ngram index schema must be of type Utf8/LargeUtf8");
+    auto ids = rows.column<uint64_t>(1);
+    for (size_t i = 0; i < texts.length; ++i) {
+      rows_.push_back(ids[i]);
+      if (texts.is_valid(i))
+        for_each_trigram(texts.text(i), scratch_, [this](uint32_t number) { add(number); });
+      else
+        add(kNull);
     }
-    return [ends, lists, rows](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
-      std::vector<uint32_t> offsets;
-      for (uint32_t number = first; number < last; ++number)
-        for (uint64_t i = (*ends)[number]; i < (*ends)[number + 1];) {
-          uint32_t fragment = fragment_of((*rows)[(*lists)[i]]);
-          offsets.clear();
-          for (; i < (*ends)[number + 1] && fragment_of((*rows)[(*lists)[i]]) == fragment; ++i)
-            offsets.push_back(offset_of((*rows)[(*lists)[i]]));
-          into[number - first].insert(fragment, {RoaringBitmap(offsets)});
-        }
-      return {};
-    };
+    return {};
+  }
+  size_t memory() const override {
+    return postings_.memory() + rows_.memory() + last_document_.size() * sizeof(uint32_t);
+  }
+  bool empty() const override { return rows_.size() == 0; }
+
+  Result<PostingSourcePtr> write_run(const std::optional<PostingBuffer::File>& file) override {
+    std::vector<std::string> keys;
+    std::vector<std::pair<std::string_view, uint32_t>> lists;
+    for (uint32_t number = 0; number < kNumGrams; ++number) keys.push_back(key_of(number));
+    for (uint32_t number = 0; number < kNumGrams; ++number)
+      if (last_document_[number]) lists.emplace_back(keys[number], number);
+    return std::move(postings_).write_run(lists, std::move(rows_), {}, file);
   }
 
  private:
-  void begin(uint64_t row) {
-    rows_.push_back(row);
-    starts_.push_back(grams_.size());
-  }
   void add(uint32_t number) {
-    if (std::exchange(last_row_[number], static_cast<uint32_t>(rows_.size())) != rows_.size())
-      grams_.push_back(static_cast<uint16_t>(number));
+    if (std::exchange(last_document_[number], rows_.size()) != rows_.size()) postings_.add(number, rows_.size() - 1, 1);
   }
 
-  std::vector<uint64_t> rows_;
-  std::vector<uint64_t> starts_;                                       // start of each row's trigrams
-  std::vector<uint16_t> grams_;                                        // without duplicates in a row
-  std::vector<uint32_t> last_row_ = std::vector<uint32_t>(kNumGrams);  // last row with each trigram
+  PostingBuffer postings_{false};
+  DocumentRows rows_;
+  std::vector<uint32_t> last_document_ = std::vector<uint32_t>(kNumGrams);  // with each trigram, counted from 1
   std::string scratch_;
 };
-static_assert(kNumGrams <= 1 << 16);
+
+TrigramSource source_of(const PostingSource& run) {
+  return [&run](uint32_t first, uint32_t last, std::span<RowIdTreeMap> into) -> Result<> {
+    std::vector<uint32_t> offsets;  // of rows in one fragment
+    for (const auto& load : run.loads({key_of(first), key_of(last)})) {
+      auto lists = TRY(load());
+      std::span<const uint32_t> documents = lists.documents;
+      for (const auto& list : lists.lists) {
+        auto& rows = into[trigram_of(list.token) - first];
+        uint32_t fragment = 0;
+        auto flush = [&] {
+          if (!offsets.empty()) rows.insert(fragment, {RoaringBitmap(offsets)});
+          offsets.clear();
+        };
+        run.rows.translate(documents.first(list.postings), [&](uint64_t row) {
+          if (fragment_of(row) != fragment) flush();
+          fragment = fragment_of(row);
+          offsets.push_back(offset_of(row));
+        });
+        flush();
+        documents = documents.subspan(list.postings);
+      }
+    }
+    return {};
+  };
+}
 
 // -- Writing -------------------------------------------------------------------------------------------------------
 
@@ -155,11 +162,15 @@ const ArrowSchemaPtr& file_schema() {
 }
 
 // Writes the union of all sources for each trigram.
-Result<> write_grams(std::span<const TrigramSource> sources, uint64_t num_rows, const IndexFolder& into) {
-  // Limits memory to a quarter GiB for all threads: in the worst case a trigram is in every row, and takes one bit per
-  // row.
-  uint64_t dense = num_rows / 8 + 8192;
-  auto at_once = static_cast<uint32_t>(std::clamp<uint64_t>((uint64_t(1) << 28) / dense / compute_width(), 1, 512));
+Result<> write_grams(std::span<const TrigramSource> sources, uint64_t num_rows, const IndexFolder& into,
+                     const TaskContext& context) {
+  // In the worst case a trigram is in every row, and takes one bit per row, twice while it is encoded.
+  constexpr uint32_t kMost = 512;
+  const uint64_t bytes_each = compute_width() * 2 * (num_rows / 8 + 8192);
+  MemoryReservation memory(context);
+  uint32_t at_once = kMost;
+  while (at_once > 1 && (at_once * bytes_each > uint64_t(1) << 28 || !memory.grow_to(at_once * bytes_each)))
+    at_once /= 2;
   uint32_t next = 0;
   LookAhead<RecordBatch> pieces(compute_width(), [&]() -> Result<std::optional<Task<RecordBatch>>> {
     if (next >= kNumGrams) return std::nullopt;
@@ -280,46 +291,9 @@ class NGramIndex final : public Index {
 
 // -- Building ------------------------------------------------------------------------------------------------------
 
-Result<std::vector<TrigramSource>> build_sources(const IndexedRows& rows, const TaskContext& context,
-                                                 std::optional<ScratchFolder>& scratch) {
-  constexpr uint64_t kMemory = uint64_t(1) << 30;  // for all threads together
-  std::vector<TrigramSource> sources;
-  size_t next_scratch = 0;
-  std::mutex mutex;  // of all these
-
-  auto spill = [&](TrigramBuilder built) -> Result<> {
-    auto source = std::move(built).finish();
-    std::unique_lock lock(mutex);
-    if (!scratch) scratch.emplace(TRY(ScratchFolder::create(context)));
-    auto folder = TRY(scratch->folder(std::to_string(next_scratch++)));
-    lock.unlock();
-    TRY(write_grams({&source, 1}, rows.num_rows, folder));
-    auto written = std::static_pointer_cast<const NGramIndex>(TRY(open_ngram(folder)));
-    lock.lock();
-    sources.push_back([written](auto... args) { return written->source(nullptr)(args...); });
-    return {};
-  };
-  TRY(run_workers(*rows.rows, context, [&](const NextBatch& next) -> Result<> {
-    auto builder = std::make_unique<TrigramBuilder>();
-    MemoryReservation memory(context);
-    while (auto batch = TRY(next())) {
-      const auto& texts = *batch->columns[0];
-      if (!is_text(texts.type->id))
-        return fail(kInvalidInput, "First field in ngram index schema must be of type Utf8/LargeUtf8");
-      auto ids = batch->column<uint64_t>(1);
-      for (size_t i = 0; i < texts.length; ++i)
-        texts.is_valid(i) ? builder->add(texts.text(i), ids[i]) : builder->add_null(ids[i]);
-      if (builder->memory() < kMemory / compute_width() && memory.grow_to(builder->memory())) continue;
-      TRY(spill(std::move(*std::exchange(builder, std::make_unique<TrigramBuilder>()))));
-      memory.clear();
-    }
-    if (builder->empty()) return {};
-    auto source = std::move(*builder).finish();
-    std::lock_guard lock(mutex);
-    sources.push_back(std::move(source));
-    return {};
-  }));
-  return sources;
+Result<PostingRuns> find_trigrams(const PlanNode& rows, const TaskContext& context) {
+  return build_runs(rows, context, UINT64_MAX,
+                    []() -> Result<std::unique_ptr<RunBuilder>> { return std::make_unique<TrigramBuilder>(); });
 }
 
 }  // namespace
@@ -340,8 +314,10 @@ std::optional<IndexQuery> ngram_query(const Expression& condition, const DataTyp
 Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& context) {
   if (!is_text(rows.rows->schema()->fields[0]->type->id))
     return fail(kInvalidInput, "NGram index can only be created on Utf8/LargeUtf8 type columns");
-  std::optional<ScratchFolder> scratch;
-  return write_grams(TRY(build_sources(rows, context, scratch)), rows.num_rows, into);
+  auto runs = TRY(find_trigrams(*rows.rows, context));
+  std::vector<TrigramSource> sources;
+  for (const auto& run : runs.sources) sources.push_back(source_of(*run));
+  return write_grams(sources, rows.num_rows, into, context);
 }
 
 Result<IndexPtr> open_ngram(const IndexFolder& folder) {
@@ -360,15 +336,15 @@ Result<IndexPtr> open_ngram(const IndexFolder& folder) {
 
 Result<bool> rewrite_ngram(std::span<const IndexPart> parts, const IndexedRows* added, const IndexFolder& into,
                            const TaskContext& context) {
-  std::optional<ScratchFolder> scratch;
+  auto runs = added ? TRY(find_trigrams(*added->rows, context)) : PostingRuns();
   std::vector<TrigramSource> sources;
-  if (added) sources = TRY(build_sources(*added, context, scratch));
+  for (const auto& run : runs.sources) sources.push_back(source_of(*run));
   uint64_t rows = added ? added->num_rows : 0;
   for (const auto& part : parts) {
     sources.push_back(static_cast<const NGramIndex&>(*part.index).source(part.moves));
     rows += part.moves->live()->size().value_or(0);
   }
-  TRY(write_grams(sources, rows, into));
+  TRY(write_grams(sources, rows, into, context));
   return true;
 }
 

@@ -54,6 +54,50 @@ Result<std::span<const int32_t>> list_offsets(const Array* lists) {
   return lists->offsets<int32_t>();
 }
 
+constexpr uint32_t kOffsetStep = 128;
+uint64_t blocks_of(uint32_t postings) { return (postings + uint64_t(kPostingBlock) - 1) / kPostingBlock; }
+
+// The positions of consecutive postings: a list of encoded parts for each.
+struct Runs {
+  ArrayPtr lists;
+  std::span<const int32_t> offsets;
+  size_t count = 0;
+
+  static Result<Runs> make(ArrayPtr lists) {
+    auto offsets = TRY(list_offsets(lists.get()));
+    if (lists->children[0]->type->id != TypeId::LargeBinary) return damaged("positions");
+    size_t count = lists->length;
+    return Runs{std::move(lists), offsets, count};
+  }
+  // Appends the positions of a posting. Returns false if they are damaged.
+  bool read(size_t i, std::vector<uint32_t>& into) const {
+    return read_positions(TextColumn<int64_t>(*lists->children[0]), offsets[i], offsets[i + 1], into);
+  }
+};
+
+void append(const PostingList& list, PostingLists& into) {
+  uint32_t documents[kPostingBlock], frequencies[kPostingBlock];
+  for (size_t i = 0; i < list.blocks.size(); ++i) {
+    unpack_documents(list.data(i), list.count(i), documents);
+    unpack_frequencies(list.data(i), list.count(i), frequencies);
+    into.documents.append({documents, list.count(i)});
+    into.frequencies.append({frequencies, list.count(i)});
+  }
+}
+
+// Takes the frequencies from the number of positions.
+Result<> append_positions(const Runs& runs, PostingLists& into) {
+  if (runs.count != into.documents.size()) return damaged("positions");
+  std::vector<uint32_t> positions;
+  for (size_t i = 0; i < runs.count; ++i) {
+    positions.clear();
+    if (!runs.read(i, positions)) return damaged("positions");
+    into.positions.append(positions);
+    into.frequencies[i] = static_cast<uint32_t>(positions.size());
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<> TextPartition::open_documents(const IndexFolder& folder, std::string_view name) {
@@ -86,6 +130,7 @@ Result<TextPartitionPtr> TextPartition::open(const IndexFolder& folder, uint64_t
   bool with_factor = false;
   for (size_t i = 0; i < scores.size() && !with_factor; ++i) with_factor = too_high(i);
   partition->score_factor_ = with_factor ? 1 : 2.2f;
+  partition->find_offsets();
   return partition;
 }
 
@@ -138,13 +183,40 @@ Result<std::shared_ptr<const PostingList>> TextPartition::postings(uint32_t toke
   return cache_.get_or_load<PostingList>(std::to_string(token), [&] { return read_postings(token); });
 }
 
-Result<std::shared_ptr<const PositionList>> TextPartition::positions(uint32_t token) const {
+void TextPartition::find_offsets() {
+  Offsets at;
+  std::vector<Offsets> offsets;
+  for (size_t token = 0; token < counts_.size(); ++token) {
+    if (token % kOffsetStep == 0) offsets.push_back(at);
+    at.postings += counts_[token];
+    at.blocks += blocks_of(counts_[token]);
+  }
+  // Other writers may store something for tokens without documents.
+  if (lists_.num_items("_posting") == at.blocks && (!has_positions_ || lists_.num_items("_position") == at.postings))
+    offsets_ = std::move(offsets);
+}
+
+TextPartition::Offsets TextPartition::offsets_of(uint32_t token) const {
+  Offsets at = offsets_[token / kOffsetStep];
+  for (uint32_t i = token / kOffsetStep * kOffsetStep; i < token; ++i) {
+    at.postings += counts_[i];
+    at.blocks += blocks_of(counts_[i]);
+  }
+  return at;
+}
+
+Result<std::shared_ptr<const PositionList>> TextPartition::positions(uint32_t token, uint32_t posting) const {
+  constexpr uint32_t kAtOnce = 1 << 16;
   if (!has_positions_) {
     auto error = fail(kIndexError,
                       "position is not found but required for phrase queries, try recreating the index with position");
     return fail(kIo, error.error().display());
   }
-  return cache_.get_or_load<PositionList>(std::to_string(token), [&] { return read_positions(token); });
+  uint32_t begin = can_read_parts() ? posting / kAtOnce * kAtOnce : 0;
+  return cache_.get_or_load<PositionList>(fmt::format("{}/{}", token, begin), [&]() -> Result<PositionList> {
+    if (is_legacy()) return read_legacy_positions(token);
+    return read_positions(token, begin, can_read_parts() ? std::min(begin + kAtOnce, counts_[token]) : counts_[token]);
+  });
 }
 
 Result<PostingList> TextPartition::read_postings(uint32_t token) const {
@@ -180,9 +252,11 @@ Result<std::vector<PostingList>> TextPartition::read_postings(uint32_t first, ui
 
 Result<> TextPartition::load_postings() const {
   constexpr uint32_t kAtOnce = 4096;
+  constexpr uint64_t kPostings = 1 << 22;
   auto all = static_cast<uint32_t>(counts_.size());
-  for (uint32_t first = 0; first < all; first += kAtOnce) {
-    uint32_t last = std::min(all - first, kAtOnce) + first;
+  for (uint32_t first = 0, last = 0; first < all; first = last) {
+    for (uint64_t postings = 0; last < all && last - first < kAtOnce && postings < kPostings;)
+      postings += counts_[last++];
     if (is_legacy()) {
       for (uint32_t token = first; token < last; ++token) TRY(postings(token));
       continue;
@@ -214,63 +288,42 @@ Result<RecordBatch> TextPartition::read_legacy(uint32_t token, bool positions, s
   return batch;
 }
 
-Result<PositionList> TextPartition::read_positions(uint32_t token) const {
-  PositionList list;
-  list.starts.push_back(0);
-  if (is_legacy()) {
-    std::vector<Posting> postings;
-    auto batch = TRY(read_legacy(token, true, postings));
-    const auto* lists = batch.find("_position");
-    auto offsets = TRY(list_offsets(lists));
-    const auto& items = *lists->children[0];
-    if (items.type->id != TypeId::Int32) return damaged("positions");
-    for (const auto& posting : postings) {
-      auto values = items.as<uint32_t>().subspan(offsets[posting.row], offsets[posting.row + 1] - offsets[posting.row]);
-      list.positions.insert(list.positions.end(), values.begin(), values.end());
-      list.starts.push_back(list.positions.size());
-    }
-    return list;
+Result<PositionList> TextPartition::read_legacy_positions(uint32_t token) const {
+  std::vector<Posting> postings;
+  auto batch = TRY(read_legacy(token, true, postings));
+  const auto* lists = batch.find("_position");
+  auto offsets = TRY(list_offsets(lists));
+  const auto& items = *lists->children[0];
+  if (items.type->id != TypeId::Int32) return damaged("positions");
+  PositionList result;
+  for (const auto& posting : postings) {
+    auto values = items.as<uint32_t>().subspan(offsets[posting.row], offsets[posting.row + 1] - offsets[posting.row]);
+    result.positions.insert(result.positions.end(), values.begin(), values.end());
+    result.starts.push_back(result.positions.size());
   }
-  auto batch = TRY(read_columns(lists_, {"_position"}, RowSelection::range(token, token + uint64_t(1))));
-  auto documents = TRY(list_offsets(batch.find("_position")));
-  auto runs = TRY(list_offsets(batch.columns[0]->children[0].get()));
-  const auto& values = *batch.columns[0]->children[0]->children[0];
-  if (documents[1] - documents[0] != int64_t(counts_[token]) || values.type->id != TypeId::LargeBinary)
-    return damaged("positions");
-  TextColumn<int64_t> bytes(values);
-  for (auto i = documents[0]; i < documents[1]; ++i) {
-    if (!tamber::read_positions(bytes, runs[i], runs[i + 1], list.positions)) return damaged("positions");
-    list.starts.push_back(list.positions.size());
-  }
-  return list;
+  return result;
 }
 
-Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) const {
-  TokenPostings result;
-  auto append = [&](const PostingList& list) {
-    uint32_t documents[kPostingBlock], frequencies[kPostingBlock];
-    for (size_t i = 0; i < list.blocks.size(); ++i) {
-      unpack_documents(list.data(i), list.count(i), documents);
-      unpack_frequencies(list.data(i), list.count(i), frequencies);
-      result.documents.append({documents, list.count(i)});
-      result.frequencies.append({frequencies, list.count(i)});
-    }
-    result.starts.push_back(result.documents.size());
-  };
-  // Takes frequencies from the number of positions.
-  auto append_positions = [&](const PositionList& list) {
-    size_t posting = result.starts[result.starts.size() - 2];
-    for (size_t i = 0; i + 1 < list.starts.size(); ++i) result.frequencies[posting++] = list.of(i).size();
-    result.positions.append(list.positions);
-  };
-  if (is_legacy()) {
-    for (size_t i = first; i < last; ++i) {
-      append(TRY(read_postings(tokens_.id(i))));
-      if (has_positions_) append_positions(TRY(read_positions(tokens_.id(i))));
-    }
-    return result;
+Result<PositionList> TextPartition::read_positions(uint32_t token, uint32_t begin, uint32_t end) const {
+  Runs runs;
+  if (can_read_parts()) {
+    uint64_t first = offsets_of(token).postings + begin;
+    runs = TRY(Runs::make(TRY(lists_.read_items("_position", {first, first + end - begin}))));
+  } else {
+    auto batch = TRY(read_columns(lists_, {"_position"}, RowSelection::range(token, token + uint64_t(1))));
+    TRY(list_offsets(batch.find("_position")));
+    runs = TRY(Runs::make(batch.columns[0]->children[0]));
   }
+  if (runs.count != end - begin) return damaged("positions");
+  PositionList result{.first = begin};
+  for (size_t i = 0; i < runs.count; ++i) {
+    if (!runs.read(i, result.positions)) return damaged("positions");
+    result.starts.push_back(result.positions.size());
+  }
+  return result;
+}
 
+Result<PostingLists> TextPartition::read_lists(size_t first, size_t last) const {
   std::vector<uint32_t> ids;
   for (size_t i = first; i < last; ++i) ids.push_back(tokens_.id(i));
   bool in_order = std::ranges::adjacent_find(ids, [](uint32_t a, uint32_t b) { return b != a + 1; }) == ids.end();
@@ -278,28 +331,91 @@ Result<TokenPostings> TextPartition::read_tokens(size_t first, size_t last) cons
                                        : RowSelection::offsets(ids);
   auto batch = has_positions_ ? TRY(read_columns(lists_, {"_posting", "_position"}, rows))
                               : TRY(read_columns(lists_, {"_posting"}, rows));
-  auto lists = TRY(list_offsets(batch.find("_posting")));
-  for (size_t i = 0; i < ids.size(); ++i)
-    append(TRY(check_list(*batch.columns[0]->children[0], lists[i], lists[i + 1], counts_[ids[i]], rows_.size())));
-  if (!has_positions_) return result;
-  auto documents = TRY(list_offsets(batch.find("_position")));
-  auto runs = TRY(list_offsets(batch.columns[1]->children[0].get()));
-  TextColumn<int64_t> values(*batch.columns[1]->children[0]->children[0]);
-  if (documents[ids.size()] - documents[0] != int64_t(result.documents.size())) return damaged("positions");
-  std::vector<uint32_t> positions;
-  for (size_t i = 0; i < result.documents.size(); ++i) {
-    size_t run = documents[0] + i;
-    positions.clear();
-    if (!tamber::read_positions(values, runs[run], runs[run + 1], positions)) return damaged("positions");
-    result.positions.append(positions);
-    result.frequencies[i] = positions.size();
+  auto offsets = TRY(list_offsets(batch.find("_posting")));
+  PostingLists result;
+  for (size_t i = 0; i < ids.size(); ++i) {
+    append(TRY(check_list(*batch.columns[0]->children[0], offsets[i], offsets[i + 1], counts_[ids[i]], rows_.size())),
+           result);
+    result.lists.push_back({tokens_[first + i], counts_[ids[i]]});
   }
+  if (!has_positions_) return result;
+  TRY(list_offsets(batch.find("_position")));
+  TRY(append_positions(TRY(Runs::make(batch.columns[1]->children[0])), result));
   return result;
 }
 
-TextSource source_of(TextPartitionPtr partition) {
-  return {partition->rows_, partition->lengths_, partition->tokens_, partition->counts_,
-          [partition](size_t first, size_t last) { return partition->read_tokens(first, last); }};
+Result<PostingLists> TextPartition::read_part(size_t token, uint32_t begin, uint32_t end) const {
+  uint32_t id = tokens_.id(token), count = end - begin;
+  Offsets at = offsets_of(id);
+  uint64_t block = at.blocks + begin / kPostingBlock, posting = at.postings + begin;
+  auto blocks = TRY(lists_.read_items("_posting", {block, block + blocks_of(count)}));
+  PostingLists result;
+  append(TRY(check_list(*blocks, 0, blocks->length, count, rows_.size())), result);
+  result.lists.push_back({tokens_[token], count});
+  if (has_positions_)
+    TRY(append_positions(TRY(Runs::make(TRY(lists_.read_items("_position", {posting, posting + count})))), result));
+  return result;
+}
+
+namespace {
+
+// The postings of a partition that is merged with others, or written anew.
+struct StoredPostings final : PostingSource {
+  explicit StoredPostings(TextPartitionPtr from) : partition(std::move(from)) {}
+
+  uint32_t count(size_t token) const { return partition->count(partition->tokens().id(token)); }
+
+  std::vector<Sample> samples() const override {
+    std::vector<Sample> samples;
+    const auto& tokens = partition->tokens();
+    for (size_t i = 0; i < tokens.size(); ++i) {
+      uint32_t postings = count(i);
+      bool frequent = postings >= kPostingsPerSample;
+      if (samples.empty() || frequent || samples.back().postings >= kPostingsPerSample)
+        samples.push_back({tokens[i], 0});
+      samples.back().postings += postings;
+    }
+    return samples;
+  }
+
+  std::vector<Load> loads(const TokenRange& range) const override {
+    const auto& tokens = partition->tokens();
+    size_t token = tokens.lower_bound(range.first), end = range.last ? tokens.lower_bound(*range.last) : tokens.size();
+    std::vector<Load> loads;
+    while (token < end) {
+      if (uint32_t all = count(token); all > kPostingsPerLoad && partition->can_read_parts()) {
+        for (uint32_t begin = 0; begin < all; begin += std::min<uint32_t>(kPostingsPerLoad, all - begin))
+          loads.emplace_back([this, token, begin, end = std::min<uint64_t>(begin + kPostingsPerLoad, all)] {
+            return partition->read_part(token, begin, static_cast<uint32_t>(end));
+          });
+        ++token;
+        continue;
+      }
+      size_t first = token;
+      for (uint64_t postings = count(token++); token < end; ++token)
+        if ((postings += count(token)) > kPostingsPerLoad) break;
+      loads.emplace_back([this, first, token] { return partition->read_lists(first, token); });
+    }
+    return loads;
+  }
+
+  Result<std::vector<uint32_t>> lengths() const override {
+    return std::vector<uint32_t>(partition->lengths().begin(), partition->lengths().end());
+  }
+
+  static constexpr uint64_t kPostingsPerSample = 1 << 12;
+  TextPartitionPtr partition;
+};
+
+}  // namespace
+
+PostingSourcePtr source_of(TextPartitionPtr partition, const RowMoves& moves) {
+  auto source = std::make_unique<StoredPostings>(std::move(partition));
+  const auto& from = *source->partition;
+  for (uint64_t row : from.rows()) source->rows.push_back(moves.now(row));
+  for (size_t i = 0; i < from.tokens().size(); ++i) source->num_postings += source->count(i);
+  source->token_bytes = from.tokens().memory();
+  return source;
 }
 
 }  // namespace tamber

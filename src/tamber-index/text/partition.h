@@ -1,6 +1,8 @@
 // One partition of a full-text index: reading and writing its files.
 #pragma once
 
+#include "platform/engine/plan.h"
+#include "tamber-core/row_moves.h"
 #include "tamber-index/folder.h"
 #include "tamber-index/text/postings.h"
 #include "tamber-index/text/search.h"
@@ -28,18 +30,27 @@ class TextPartition {
   bool has_postings(uint32_t token) const { return cache_.get<PostingList>(std::to_string(token)) != nullptr; }
   // By token id.
   Result<std::shared_ptr<const PostingList>> postings(uint32_t token) const;
-  Result<std::shared_ptr<const PositionList>> positions(uint32_t token) const;
+  // The positions of the documents around this place of a token's posting list. Long lists are read in parts.
+  Result<std::shared_ptr<const PositionList>> positions(uint32_t token, uint32_t posting) const;
   // Loads all posting lists into the cache, without positions.
   Result<> load_postings() const;
+  // Reads the postings of the tokens [first, last) of the dictionary, or of a single one the postings [begin, end).
+  // `begin` is the start of a block.
+  Result<PostingLists> read_lists(size_t first, size_t last) const;
+  Result<PostingLists> read_part(size_t token, uint32_t begin, uint32_t end) const;
+  bool can_read_parts() const { return !offsets_.empty(); }
   // The factor that turns a token's stored maximum scores into upper bounds for an index with these statistics.
   float bound(uint32_t token, const TextStatistics& index, float idf) const;
 
  private:
-  friend TextSource source_of(std::shared_ptr<const TextPartition> partition);
   struct Posting {
     uint32_t document;
     uint32_t frequency;
     uint32_t row;  // row of its positions in the batch that was read
+  };
+  // How many postings and blocks the file has before a token.
+  struct Offsets {
+    uint64_t postings = 0, blocks = 0;
   };
 
   TextPartition(const IndexFolder& folder, std::string name, FileReader lists)
@@ -47,9 +58,11 @@ class TextPartition {
   Result<> open_documents(const IndexFolder& folder, std::string_view name);
   Result<PostingList> read_postings(uint32_t token) const;
   Result<std::vector<PostingList>> read_postings(uint32_t first, uint32_t last) const;
-  Result<PositionList> read_positions(uint32_t token) const;
+  Result<PositionList> read_positions(uint32_t token, uint32_t begin, uint32_t end) const;
+  Result<PositionList> read_legacy_positions(uint32_t token) const;
   Result<RecordBatch> read_legacy(uint32_t token, bool positions, std::vector<Posting>& postings) const;
-  Result<TokenPostings> read_tokens(size_t first, size_t last) const;
+  void find_offsets();
+  Offsets offsets_of(uint32_t token) const;
 
   Cache cache_;
   FileReader lists_;
@@ -57,6 +70,7 @@ class TextPartition {
   std::vector<uint64_t> rows_;
   std::vector<uint32_t> lengths_;
   std::vector<uint32_t> counts_;
+  std::vector<Offsets> offsets_;  // of every 128th token; empty if lists can only be read whole
   TextStatistics statistics_;
   bool has_positions_ = false;
   float score_factor_ = 1;            // constant factor that the stored scores were written without
@@ -71,13 +85,11 @@ inline float stored_idf(uint64_t documents, uint64_t with_token) {
   return std::log((all - n + 0.5f) / (n + 0.5f) + 1);
 }
 
-// Reads back everything in the partition, to merge it into a new one.
-TextSource source_of(TextPartitionPtr partition);
+// The partition as the input of a merge, with the present addresses of its rows.
+PostingSourcePtr source_of(TextPartitionPtr partition, const RowMoves& moves);
 
 // Merges the live documents of all sources into new partitions, and writes the metadata: a complete index.
-Result<> write_text_index(std::vector<TextSource> sources, const TextParams& params, const IndexFolder& into);
-// Writes the files of one partition.
-Result<> write_partition(std::span<const TextSource> sources, uint64_t id, bool with_positions,
-                         const IndexFolder& into);
+Result<> write_text_index(std::span<const PostingSourcePtr> sources, const TextParams& params, const IndexFolder& into,
+                          const TaskContext& context);
 
 }  // namespace tamber

@@ -1,11 +1,13 @@
-// Postings in memory while an index is built or merged.
+// Postings on their way into an index: what builds and rewrites merge.
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
+#include <string>
 
-#include "tamber-index/text/dictionary.h"
-#include "tamber-index/text/string_map.h"
-#include "tamber-index/text/tokenizer.h"
+#include "platform/arrow/buffer.h"
+#include "tamber-core/error.h"
 
 namespace tamber {
 
@@ -30,69 +32,79 @@ class NumberBuffer {
   MutableBuffer bytes_;
 };
 
-// The postings of consecutive tokens, one token after the other, with ascending documents.
-struct TokenPostings {
-  std::vector<uint64_t> starts = {0};  // start of each token's postings, and the end
-  NumberBuffer documents;
-  NumberBuffer frequencies;
-  NumberBuffer positions;  // as many per posting as its frequency; empty if not kept
-};
-
-// Documents with their tokens, in memory or in files: the input of a merge.
-struct TextSource {
-  std::vector<uint64_t> rows;     // by document; kNoRow: deleted
-  std::vector<uint32_t> lengths;  // by document, in tokens
-  Dictionary tokens;
-  std::vector<uint32_t> counts;  // document frequency, by token id
-  // Reads the postings of the tokens [first, last) of the dictionary. Any thread may call it, and calls may block.
-  std::function<Result<TokenPostings>(size_t first, size_t last)> read;
-};
-
-// Tokenizes texts and collects their postings. Not thread-safe.
-class PostingBuilder {
+// The row of each document. Consecutive rows are stored as one span.
+class DocumentRows {
  public:
-  PostingBuilder(Tokenizer tokenizer, bool with_positions);
-
-  // A row may be added several times: each text is a document of its own.
-  void add(std::string_view text, uint64_t row);
-  // Bytes in use, with those that finish() will need.
-  size_t memory() const;
-  size_t num_documents() const { return rows_.size(); }
-
-  Result<TextSource> finish() &&;
+  uint32_t size() const { return size_; }
+  void push_back(uint64_t row) {
+    if (spans_.empty() || row != spans_.back().row + (size_ - spans_.back().document)) spans_.push_back({size_, row});
+    ++size_;
+  }
+  // Calls visit(row) for documents that ascend.
+  template <class Documents, class Visit>
+  void translate(const Documents& documents, Visit&& visit) const {
+    auto span = spans_.begin();
+    for (uint32_t document : documents) {
+      if (auto next = span + 1; next != spans_.end() && next->document <= document)
+        span = std::ranges::upper_bound(next, spans_.end(), document, {}, &Span::document) - 1;
+      visit(span->row + (document - span->document));
+    }
+  }
+  size_t memory() const { return spans_.size() * sizeof(Span); }
 
  private:
-  static constexpr uint32_t kNoToken = StringMap::kNew - 1;
-  static constexpr size_t kWordsAhead = 32;
-  uint32_t number_of(std::string_view word, uint32_t hash);
-
-  Tokenizer tokenizer_;
-  bool with_positions_;
-  StringMap words_;   // cache of the token id for each word: texts repeat few words, and stemming is slow
-  StringMap tokens_;  // token ids, in order of first occurrence
-
-  // One posting for each distinct token of each document, document by document.
-  std::vector<uint64_t> rows_;
-  std::vector<uint32_t> lengths_;
-  std::vector<uint64_t> ends_;  // end of each document's postings
-  NumberBuffer postings_, frequencies_, positions_;
-
-  struct Seen {
-    uint32_t document = UINT32_MAX;
-    uint32_t posting;  // relative to the document's first
+  struct Span {
+    uint32_t document;
+    uint64_t row;
   };
-  std::vector<Seen> seen_;  // by token
-  struct Word {
-    std::string_view text;
-    uint32_t position;
-    uint32_t hash;
-  };
-  std::vector<Word> next_;                                  // words whose hash slots are being prefetched
-  std::vector<std::pair<uint32_t, uint32_t>> occurrences_;  // of the current document: posting and position
+  std::vector<Span> spans_;
+  uint32_t size_ = 0;
 };
 
-// Calls visit(text, row) for each text of a column of texts or lists of texts. Skips nulls.
-Result<> for_each_text(const Array& column, std::span<const uint64_t> rows,
-                       const std::function<void(std::string_view, uint64_t)>& visit);
+// The posting lists of consecutive tokens. A long list may come in several parts, one after the other.
+struct PostingLists {
+  struct List {
+    std::string_view token;
+    uint64_t postings;
+  };
+  std::vector<List> lists;
+  NumberBuffer documents;                  // ascending within a list
+  NumberBuffer frequencies;                // one for each document
+  NumberBuffer positions;                  // as many for each document as its frequency; empty if they are not kept
+  std::shared_ptr<const void> owner = {};  // of the tokens
+};
+
+// Half open. Without `last` up to the end.
+struct TokenRange {
+  std::string first;
+  std::optional<std::string> last;
+};
+
+// Documents with their posting lists in token order, in memory or in files: the input of a merge. Immutable. Any thread
+// may call it, and calls may block.
+class PostingSource {
+ public:
+  virtual ~PostingSource() = default;
+
+  // Tokens, ascending, with the number of postings from each to the next one. Frequent tokens occur several times.
+  struct Sample {
+    std::string_view token;
+    uint64_t postings;
+  };
+  virtual std::vector<Sample> samples() const = 0;
+
+  // Reads the lists of some tokens in parts of limited size, which follow each other.
+  using Load = std::function<Result<PostingLists>()>;
+  static constexpr uint64_t kPostingsPerLoad = 1 << 16;
+  virtual std::vector<Load> loads(const TokenRange& tokens) const = 0;
+
+  // The number of tokens in each document.
+  virtual Result<std::vector<uint32_t>> lengths() const = 0;
+
+  DocumentRows rows;  // kNoRow: deleted
+  uint64_t num_postings = 0;
+  uint64_t token_bytes = 0;  // the size of all tokens
+};
+using PostingSourcePtr = std::unique_ptr<const PostingSource>;
 
 }  // namespace tamber

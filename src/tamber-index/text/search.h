@@ -27,12 +27,15 @@ inline size_t memory_size(const PostingList& list) {
   return sizeof list + list.blocks.size() * sizeof(PostingList::Block) + list.bytes.size();
 }
 
-// The positions of a token in each of its documents, in the order of its posting list.
+// The positions of a token in consecutive documents of its posting list, or in all of them.
 struct PositionList {
-  std::vector<uint64_t> starts;  // one per document, and the end
+  size_t first = 0;                    // the number of the first posting
+  std::vector<uint64_t> starts = {0};  // one per posting, and the end
   std::vector<uint32_t> positions;
 
+  bool has(size_t posting) const { return posting >= first && posting - first + 1 < starts.size(); }
   std::span<const uint32_t> of(size_t posting) const {
+    posting -= first;
     return std::span(positions).subspan(starts[posting], starts[posting + 1] - starts[posting]);
   }
 };
@@ -52,9 +55,9 @@ class BestRows {
   };
 
   // With `repeats` a row may be offered several times, and only its best score counts. The floor is the k-th best score
-  // times `wand_factor`.
+  // times `wand_factor`; before there are k rows, it is what `floor` was in the beginning.
   BestRows(uint64_t count, std::atomic<float>& floor, bool repeats, float wand_factor)
-      : count_(count), shared_floor_(floor), repeats_(repeats), wand_factor_(wand_factor) {}
+      : count_(count), shared_floor_(floor), floor_(floor), repeats_(repeats), wand_factor_(wand_factor) {}
 
   float floor() const { return std::max(floor_, shared_floor_.load(std::memory_order_relaxed)); }
   void offer(Row row);
@@ -64,26 +67,40 @@ class BestRows {
  private:
   uint64_t count_;
   std::atomic<float>& shared_floor_;
-  float floor_ = 0;
+  float floor_;
   bool repeats_;
   float wand_factor_;
   std::vector<Row> rows_;  // once full, a heap with the worst row on top
   std::unordered_map<uint64_t, float> scores_;
 };
 
-// The data of one partition that a query needs. The lists of terms that the partition lacks are null.
+// What a match or a phrase needs of one partition. The lists of terms that the partition lacks are null.
 struct TextMatches {
   const TextRanking* ranking;
-  std::span<const uint64_t> rows;                              // by document
-  std::span<const float> length_norms;                         // by document
-  std::vector<std::shared_ptr<const PostingList>> lists;       // by term
-  std::vector<std::shared_ptr<const PositionList>> positions;  // by term, for phrases
-  std::vector<float> bounds;                                   // by term: factor for the maximum scores of its blocks
+  std::vector<std::shared_ptr<const PostingList>> lists;  // by term
+  std::vector<float> bounds;                              // by term: factor for the maximum scores of its blocks
+  // For phrases: loads the positions around a posting of a term. May block.
+  std::function<Result<std::shared_ptr<const PositionList>>(uint32_t term, uint32_t posting)> positions;
+};
+
+// A query as a tree: its leaves are matches and phrases, numbered from left to right. Other nodes find the documents
+// that all of `must` find, or without any of these some of `should`, and none of `must_not`.
+struct TextNode {
+  float boost = 1;  // factor for the score, which is the sum of `must` and `should`
+  std::optional<size_t> leaf = {};
+  std::vector<TextNode> must = {}, should = {}, must_not = {};
+};
+
+// One partition, as a query sees it.
+struct SearchedPartition {
+  std::span<const uint64_t> rows;       // by document
+  std::span<const float> length_norms;  // by document
+  std::vector<TextMatches> leaves;
 };
 
 // Scores the matching documents in [begin, end) and offers those that may be in the top k. `allowed` is a prefilter;
 // null allows all rows. Returns how many documents were scored.
-uint64_t search_documents(const TextMatches& matches, uint32_t begin, uint32_t end, const RowIdTreeMap* allowed,
-                          BestRows& best);
+Result<uint64_t> search_documents(const TextNode& query, const SearchedPartition& partition, uint32_t begin,
+                                  uint32_t end, const RowIdTreeMap* allowed, BestRows& best);
 
 }  // namespace tamber

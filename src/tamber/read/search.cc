@@ -142,7 +142,10 @@ class RankNode final : public PlanNode {
                                                            ? distance_field()
                                                            : field("_score", float32())})) {}
   std::string describe() const override {
-    if (const auto* text = std::get_if<TextQuery>(&query_))
+    if (const auto* text = std::get_if<TextQuery>(&query_); text && text->is_boolean())
+      return fmt::format("BooleanQuery: must={}, should={}, must_not={}", text->must.size(), text->should.size(),
+                         text->must_not.size());
+    else if (text)
       return (text->slop ? "PhraseQuery: query=" : "MatchQuery: query=") + text->words;
     return "IndexSearch: " + std::string(index_.parts[0].index->info.type);
   }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "platform/engine/project.h"
 #include "platform/engine/sort.h"
@@ -142,15 +143,73 @@ class TextPlanner {
         restricted_(fragments_ != dataset.manifest()->fragments) {}
 
   Result<PlanNodePtr> plan(const FtsQuery& query, std::optional<uint64_t> limit) const {
-    return std::visit([&](const auto& node) { return plan(node, limit); }, query.node);
+    if (limit)
+      if (auto whole = search_at_once(query)) return search(whole->column, std::move(whole->query), limit, &query);
+    return plan_parts(query, limit);
   }
 
  private:
-  Result<PlanNodePtr> plan(const MatchQuery& query, std::optional<uint64_t> limit) const {
+  Result<PlanNodePtr> plan_parts(const FtsQuery& query, std::optional<uint64_t> limit) const {
+    return std::visit([&](const auto& node) { return plan(node, limit); }, query.node);
+  }
+
+  static TextQuery text_query(const MatchQuery& query) {
     TextQuery text{
         .words = query.terms, .all = query.all, .prefix = query.prefix_length, .expansions = query.max_expansions};
     if (query.fuzziness) text.max_edits = query.fuzziness;
-    auto rows = TRY(search(query.column, std::move(text), limit));
+    return text;
+  }
+
+  // A boolean or boost query for one column of texts. Its index can answer it as a whole, and skips documents whose
+  // scores are too low.
+  struct ColumnQuery {
+    std::string column;
+    TextQuery query;
+  };
+  std::optional<ColumnQuery> search_at_once(const FtsQuery& query) const {
+    if (!std::holds_alternative<BooleanQuery>(query.node) && !std::holds_alternative<BoostQuery>(query.node)) return {};
+    std::set<std::string> columns;
+    auto text = convert(query, columns);
+    if (!text || columns.size() != 1) return {};
+    const Field* field = dataset_.schema()->field(*columns.begin());
+    if (!field || !is_text(field->type_id())) return {};
+    return ColumnQuery{*columns.begin(), *std::move(text)};
+  }
+  static std::optional<TextQuery> convert(const FtsQuery& query, std::set<std::string>& columns) {
+    TextQuery result;
+    auto add = [&](const std::vector<FtsQuery>& from, std::vector<TextQuery>& into) {
+      return std::ranges::all_of(from, [&](const FtsQuery& part) {
+        auto converted = convert(part, columns);
+        if (converted) into.push_back(*std::move(converted));
+        return converted.has_value();
+      });
+    };
+    if (const auto* match = std::get_if<MatchQuery>(&query.node)) {
+      columns.insert(match->column.value_or(""));
+      result = text_query(*match);
+      result.boost = match->boost;
+      return result;
+    }
+    if (const auto* phrase = std::get_if<PhraseQuery>(&query.node)) {
+      columns.insert(phrase->column.value_or(""));
+      return TextQuery{.words = phrase->terms, .slop = phrase->slop};
+    }
+    if (const auto* boost = std::get_if<BoostQuery>(&query.node)) {
+      TextQuery lowered;
+      if (!add({*boost->positive}, result.must) || !add({*boost->negative}, lowered.must)) return {};
+      lowered.boost = -boost->negative_boost;
+      result.should.push_back(std::move(lowered));
+      return result;
+    }
+    const auto* all = std::get_if<BooleanQuery>(&query.node);
+    if (!all || !add(all->must, result.must) || !add(all->should, result.should) ||
+        !add(all->must_not, result.must_not) || !result.is_boolean())
+      return {};
+    return result;
+  }
+
+  Result<PlanNodePtr> plan(const MatchQuery& query, std::optional<uint64_t> limit) const {
+    auto rows = TRY(search(query.column, text_query(query), limit));
     if (query.boost == 1) return rows;
     // The best rows stay in front, even if their scores become negative.
     auto boosted = binary(Operator::Multiply, platform::column(std::string(kScore)),
@@ -212,9 +271,10 @@ class TextPlanner {
     return std::make_shared<const CombineNode>(std::move(text), std::move(inputs), limit, std::move(how));
   }
 
-  // One column: what its index has, and beside it the texts of the fragments that it lacks.
-  Result<PlanNodePtr> search(const std::optional<std::string>& column, TextQuery query,
-                             std::optional<uint64_t> limit) const {
+  // Searches one column: its index, and beside it the texts of the fragments that the index lacks. These are scored for
+  // one match or phrase at a time: `parts` is the query that a boolean one was made of.
+  Result<PlanNodePtr> search(const std::optional<std::string>& column, TextQuery query, std::optional<uint64_t> limit,
+                             const FtsQuery* parts = nullptr) const {
     if (!column) return fail(kInvalidInput, std::string(kNoColumn));
     auto index = TRY(find_text_index(dataset_, *column));
     if (!index) return fail(kInvalidInput, fmt::format("Column {} has no inverted index", *column));
@@ -235,7 +295,9 @@ class TextPlanner {
                             .with_row_address = true}));
       sources.push_back(rank_rows(*std::move(index), query, std::move(allowed)));
     }
-    if (!missing->empty()) {
+    if (!missing->empty() && parts) {
+      sources.push_back(TRY(TextPlanner(dataset_, wand_factor_, filter_, missing).plan_parts(*parts, std::nullopt)));
+    } else if (!missing->empty()) {
       auto texts = std::make_shared<const Schema>(TRY(dataset_.schema()->project({*column})));
       auto address = platform::column(std::string(kRowAddress));
       auto rows = TRY(scan({.projection = texts, .fragments = std::move(missing), .with_row_address = true}));

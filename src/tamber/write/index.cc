@@ -78,6 +78,8 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
       .projection = std::make_shared<const Schema>(TRY(dataset.schema()->project(std::span(&column, 1)))),
       .fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments)),
       .with_row_id = true};
+  // Many batches wait at the same time, and those of texts would take hundreds of MB.
+  if (!byte_width(*dataset.schema()->path_to(field).back()->type())) options.most_rows = 8192;
   PlanNodePtr rows = scan_fragments(dataset, std::move(options));
   if (column.size() > 1) {
     std::vector<NamedExpression> columns;
