@@ -7,8 +7,8 @@
 
 #include "fuzz/pages.h"
 #include "platform/arrow/ipc.h"
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
-#include "tamber-arrow/list.h"
 #include "tamber-table/reuse.h"
 #include "tamber-table/transaction.h"
 #include "tamber/commit/cleanup.h"

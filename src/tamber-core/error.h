@@ -1,6 +1,7 @@
 // Error kinds of the table format and everything built on it. Users see the texts unchanged.
 //
-// Errors of the platform libraries are passed up unchanged. library_error() converts them at the public API.
+// Errors of the platform libraries are passed up unchanged. library_error() in tamber-query/error.h converts them at
+// the public API.
 #pragma once
 
 #include "platform/base/error.h"
@@ -47,9 +48,5 @@ inline constexpr ErrorKind kVersionNotFound{"VersionNotFound", "Version not foun
                                             ErrorDomain::Library};
 inline constexpr ErrorKind kVersionConflict{"VersionConflict", "Version conflict error: {message}",
                                             ErrorDomain::Library};
-
-// Converts an error for the public API: errors of this library stay as they are; platform errors get a kind of this
-// library, and keep their text and source location.
-Error library_error(const Error& error);
 
 }  // namespace tamber

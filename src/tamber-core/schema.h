@@ -5,7 +5,7 @@
 #include <span>
 #include <unordered_set>
 
-#include "platform/engine/expression.h"
+#include "platform/arrow/array.h"
 #include "tamber-core/error.h"
 
 namespace tamber {

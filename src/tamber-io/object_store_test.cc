@@ -53,7 +53,7 @@ TEST(ObjectStore, TellsMissingObjectsApart) {
     EXPECT_TRUE(store->open(missing).error().display().starts_with("Not found: "));
     EXPECT_TRUE(store->remove(missing).error().is(kNotFound));
     EXPECT_TRUE(store->size(missing).error().is(kNotFound));
-    EXPECT_TRUE(library_error(store->size(missing).error()).is(kIo));
+    EXPECT_EQ(store->size(missing).error().kind().domain, ErrorDomain::Store);
     EXPECT_TRUE(store->read_directory(missing)->empty());
   }
   EXPECT_TRUE(ObjectStore::local()->remove_directory(missing).error().is(kNotFound));

@@ -4,9 +4,9 @@
 
 #include <random>
 
+#include "platform/arrow/list.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/pool.h"
-#include "tamber-arrow/list.h"
 #include "tamber-linalg/distance.h"
 #include "tamber-linalg/normalize.h"
 

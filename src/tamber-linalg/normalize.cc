@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/arrow/float16.h"
-#include "tamber-arrow/list.h"
+#include "platform/arrow/list.h"
 
 namespace tamber {
 namespace {

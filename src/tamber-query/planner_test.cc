@@ -4,6 +4,7 @@
 
 #include "platform/arrow/text.h"
 #include "platform/runtime/task.h"
+#include "tamber-query/error.h"
 #include "tamber-query/literal.h"
 
 namespace tamber {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/text.h"
+#include "tamber-query/error.h"
 
 namespace tamber {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "tamber-arrow/batch.h"
+#include "platform/arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
 

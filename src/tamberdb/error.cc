@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "tamber-query/error.h"
 #include "tamber-table/versions.h"
 
 namespace tamber::db {

@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
-#include "tamber-arrow/batch.h"
 
 namespace tamber::db {
 namespace {

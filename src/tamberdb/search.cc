@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/engine/run.h"
-#include "tamber-arrow/batch.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/read/blobs.h"
 #include "tamberdb/error.h"

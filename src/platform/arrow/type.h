@@ -116,6 +116,10 @@ struct ArrowSchema {
   ArrowSchemaPtr with_metadata(Metadata metadata) const;
 };
 
+// A column, or a field nested in one: the exact names from the top down. Names may contain dots, so a dotted text could
+// be ambiguous.
+using ColumnPath = std::vector<std::string>;
+
 ArrowFieldPtr field(std::string name, TypePtr type, bool nullable = true, Metadata metadata = {});
 ArrowSchemaPtr schema(std::vector<ArrowFieldPtr> fields, Metadata metadata = {});
 

@@ -81,8 +81,6 @@ ExpressionPtr call(std::string function, std::vector<ExpressionPtr> args);
 // Field of a struct. Always the form call("get_field", {parent, literal(name)}), which other code recognises.
 ExpressionPtr get_field(ExpressionPtr parent, std::string_view name);
 
-// A column, or a field within one: the exact names from the top down. Names may hold dots, so no text stands for it.
-using ColumnPath = std::vector<std::string>;
 ExpressionPtr column_path(const ColumnPath& path);
 // The columns and nested fields that an expression reads: sorted, each once.
 std::vector<ColumnPath> referenced_columns(const Expression& expression);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tamber-arrow/list.h"
+#include "platform/arrow/list.h"
 #include "tamber-encoding/v0/format.h"
 
 namespace tamber::v0 {

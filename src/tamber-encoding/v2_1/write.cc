@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
+#include "platform/arrow/list.h"
 #include "platform/base/unicode.h"
-#include "tamber-arrow/list.h"
 #include "tamber-encoding/v2_1/encode.h"
 #include "tamber-encoding/v2_1/format.h"
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/builder.h"
+#include "platform/arrow/list.h"
 #include "platform/engine/sort.h"
-#include "tamber-arrow/list.h"
 #include "tamber-index/scalar/order.h"
 
 namespace tamber {

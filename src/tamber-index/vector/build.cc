@@ -4,9 +4,9 @@
 
 #include <chrono>
 
+#include "platform/arrow/list.h"
 #include "platform/base/log.h"
 #include "platform/engine/sort.h"
-#include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/flat.h"
 #include "tamber-index/vector/ivf.h"

@@ -7,9 +7,9 @@
 #include <map>
 #include <random>
 
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
 #include "platform/engine/batches.h"
-#include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/files.h"
 #include "tamber-index/vector/ivf.pb.h"

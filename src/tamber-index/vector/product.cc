@@ -6,8 +6,8 @@
 #include <cmath>
 #include <mutex>
 
+#include "platform/arrow/list.h"
 #include "platform/runtime/parallel.h"
-#include "tamber-arrow/list.h"
 #include "tamber-core/error.h"
 
 namespace tamber {

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <random>
 
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
-#include "tamber-arrow/list.h"
 #include "tamber-index/vector/flat.h"
 #include "tamber-index/vector/product.h"
 #include "tamber-index/vector/scalar.h"

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "tamber-arrow/list.h"
+#include "platform/arrow/list.h"
 #include "tamber-core/error.h"
 
 namespace tamber {

@@ -16,11 +16,11 @@
 #include <ranges>
 #include <set>
 
+#include "platform/arrow/list.h"
 #include "platform/base/bench.h"
 #include "platform/engine/batches.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/pool.h"
-#include "tamber-arrow/list.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/flat.h"
 #include "tamber-index/vector/hnsw/graph.h"

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
+#include "platform/arrow/batch.h"
 #include "platform/runtime/concurrent.h"
-#include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/row_columns.h"
 #include "tamber/dataset/fragment.h"

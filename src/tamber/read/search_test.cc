@@ -5,8 +5,8 @@
 
 #include <random>
 
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
-#include "tamber-arrow/list.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"

@@ -5,10 +5,10 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/runtime/concurrent.h"
 #include "platform/runtime/once.h"
-#include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/dataset/fragment.h"

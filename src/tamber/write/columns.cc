@@ -4,10 +4,10 @@
 
 #include <set>
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/text_limit.h"
-#include "tamber-arrow/batch.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
 #include "tamber-query/planner.h"

@@ -7,8 +7,8 @@
 #include <random>
 #include <thread>
 
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
-#include "tamber-arrow/list.h"
 #include "tamber-index/vector/testing.h"
 #include "tamber-table/testing.h"
 #include "tamber/commit/commit.h"

@@ -3,7 +3,7 @@
 
 #include "platform/arrow/compute.h"
 
-namespace tamber {
+namespace tamber::platform {
 
 // The same List or LargeList array with only the items that its offsets cover, and offsets that begin at 0.
 ArrayPtr trimmed(const Array& list);
@@ -16,4 +16,4 @@ Result<ArrayPtr> make_vectors(ArrayPtr items, int32_t dimension);
 // Float64. Float vectors are returned unchanged.
 Result<ArrayPtr> vectors_to_float(const ArrayPtr& vectors);
 
-}  // namespace tamber
+}  // namespace tamber::platform

@@ -1,11 +1,11 @@
-#include "tamber-arrow/batch.h"
+#include "platform/arrow/batch.h"
 
 #include <gtest/gtest.h>
 
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
-#include "tamber-arrow/list.h"
 
-namespace tamber {
+namespace tamber::platform {
 namespace {
 
 RecordBatch batch_of(std::vector<ArrowFieldPtr> fields, std::string_view json, Metadata metadata = {}) {
@@ -135,4 +135,4 @@ TEST(Vectors, BecomeFloats) {
 }
 
 }  // namespace
-}  // namespace tamber
+}  // namespace tamber::platform

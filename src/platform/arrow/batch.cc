@@ -1,10 +1,10 @@
-#include "tamber-arrow/batch.h"
+#include "platform/arrow/batch.h"
 
 #include <fmt/format.h>
 
-#include "tamber-arrow/list.h"
+#include "platform/arrow/list.h"
 
-namespace tamber {
+namespace tamber::platform {
 namespace {
 
 bool is_list(const DataType& type) { return type.id == TypeId::List || type.id == TypeId::LargeList; }
@@ -261,4 +261,4 @@ Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right, con
                            all.num_rows);
 }
 
-}  // namespace tamber
+}  // namespace tamber::platform

@@ -1,4 +1,4 @@
-#include "tamber-core/error.h"
+#include "tamber-query/error.h"
 
 #include "platform/arrow/type.h"
 #include "platform/engine/plan.h"

@@ -1,10 +1,10 @@
-#include "tamber-arrow/list.h"
+#include "platform/arrow/list.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
-namespace tamber {
+namespace tamber::platform {
 namespace {
 
 template <class Offset>
@@ -79,4 +79,4 @@ Result<ArrayPtr> vectors_to_float(const ArrayPtr& vectors) {
   return cast(vectors, fixed_size_list(field(item.name, std::move(to), item.nullable), type.size));
 }
 
-}  // namespace tamber
+}  // namespace tamber::platform

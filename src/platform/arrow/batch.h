@@ -4,7 +4,7 @@
 
 #include "platform/arrow/compute.h"
 
-namespace tamber {
+namespace tamber::platform {
 
 // Inserts a column at the given position, by default the last. Fails if the name exists.
 Result<ArrowSchemaPtr> with_column(const ArrowSchema& schema, ArrowFieldPtr field, std::optional<size_t> at = {});
@@ -22,7 +22,7 @@ Result<RecordBatch> replace_column(const RecordBatch& batch, std::string_view na
 // metadata. Fails if a column is missing.
 Result<RecordBatch> project(const RecordBatch& batch, const ArrowSchema& schema);
 
-// A column of nulls. For structs, only the members are null: this is how files before version 2.1 store and read a null
+// A column of nulls. For structs, only the members are null: some file formats have no other way to store a null
 // struct.
 ArrayPtr make_missing(const TypePtr& type, size_t length);
 
@@ -32,4 +32,4 @@ Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right);
 // The same, projected to the columns of `schema`, in its order.
 Result<RecordBatch> merge(const RecordBatch& left, const RecordBatch& right, const ArrowSchema& schema);
 
-}  // namespace tamber
+}  // namespace tamber::platform
