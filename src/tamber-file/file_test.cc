@@ -509,7 +509,7 @@ TEST_P(AllVersions, WhatWaitsForItsPageKeepsNoBatchAlive) {
                     .value();
   std::weak_ptr<const void> message;
   {
-    Buffer stored = write_ipc_file(rows.schema, {&rows, 1}).value();
+    Buffer stored = write_ipc_file(rows.schema, {rows}).value();
     message = stored.owner();
     auto read = read_ipc_file(stored).value();
     for (const RecordBatch& batch : read.batches) ASSERT_TRUE(writer.write(batch));

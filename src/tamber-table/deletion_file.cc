@@ -19,7 +19,7 @@ const ArrowSchemaPtr& list_schema() {
 Result<Buffer> encode_list(const RoaringBitmap& rows) {
   auto offsets = make_fixed(uint32(), rows.to_vector());
   RecordBatch batch = TRY(RecordBatch::make(list_schema(), {offsets}));
-  return write_ipc_file(list_schema(), {&batch, 1}, {.zstd = true});
+  return write_ipc_file(list_schema(), {std::move(batch)}, {.zstd = true});
 }
 
 Result<RoaringBitmap> decode_list(const StorePath& path, const Buffer& bytes) {

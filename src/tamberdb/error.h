@@ -34,6 +34,8 @@ inline constexpr ErrorKind kUnknownOutcome{"UnknownOutcome", "tamber error: {mes
 // A missing index, version or tag, or a table that was dropped while it was open.
 inline constexpr ErrorKind kNotFound{"NotFound", "tamber error: {message}", ErrorDomain::Database};
 inline constexpr ErrorKind kCorruptFile{"CorruptFile", "tamber error: {message}", ErrorDomain::Database};
+// The rows found exceed the limit of Table::find().
+inline constexpr ErrorKind kResultTooLarge{"ResultTooLarge", "tamber error: {message}", ErrorDomain::Database};
 // A search took longer than its `timeout`.
 inline constexpr ErrorKind kQueryTimeout{"QueryTimeout", "tamber error: {message}", ErrorDomain::Database};
 // All other errors: disk, network, memory.

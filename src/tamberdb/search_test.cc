@@ -73,6 +73,12 @@ TEST_F(Searches, TakeEverySetting) {
   }
 }
 
+TEST_F(Searches, EndWhenTheirResultIsTooLarge) {
+  SearchRequest ids{.columns = {{"id"}}};
+  EXPECT_EQ(table_->find(ids, 4 * sizeof(int32_t)).value().num_rows(), 4u);
+  EXPECT_TRUE(table_->find(ids, 4 * sizeof(int32_t) - 1).error().is(kResultTooLarge));
+}
+
 TEST_F(Searches, GiveTheSameThroughAnIndex) {
   std::vector<float> items;
   for (int i = 0; i < 4000; ++i) items.push_back(static_cast<float>(i / 2));

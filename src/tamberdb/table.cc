@@ -184,14 +184,20 @@ Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
   return std::make_unique<ReportingStream>(TRY(reported(start(TRY(current()), request))));
 }
 
-Result<SearchResult> Table::find(const SearchRequest& request) {
+Result<SearchResult> Table::find(const SearchRequest& request, uint64_t max_bytes) {
   bool running = false;
   auto found = read([&](const Dataset& dataset) -> Result<SearchResult> {
     running = false;
     auto stream = TRY(start(dataset, request));
     running = true;
-    auto batches = TRY(collect(*stream));
-    return SearchResult{stream->schema(), std::move(batches)};
+    SearchResult result{stream->schema(), {}};
+    uint64_t bytes = 0;
+    while (auto batch = TRY(stream->next())) {
+      bytes += least_size(*batch);
+      if (bytes > max_bytes) return fail(kResultTooLarge, fmt::format("a result of more than {} bytes", max_bytes));
+      result.batches.push_back(*std::move(batch));
+    }
+    return result;
   });
   if (!found) return std::unexpected(running ? reading_error(found.error()) : database_error(found.error()));
   return found;

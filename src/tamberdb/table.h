@@ -81,7 +81,8 @@ class Table {
   Result<ArrowSchemaPtr> schema();
   Result<TableDefinition> table_definition();
   Result<BatchStreamPtr> search(const SearchRequest& request);
-  Result<SearchResult> find(const SearchRequest& request);  // the same at once
+  // The same at once. Ends with kResultTooLarge as soon as the rows found take more than `max_bytes`.
+  Result<SearchResult> find(const SearchRequest& request, uint64_t max_bytes = UINT64_MAX);
   // The steps of a search, and what a run of them read and took (EXPLAIN ANALYZE).
   Result<std::string> explain_plan(const SearchRequest& request);
   Result<std::string> analyze_plan(const SearchRequest& request);

@@ -18,8 +18,8 @@ WorkQueue& calls() {
   return *queue;
 }
 
-// The JavaScript thread waits for the copy of a large buffer, so whoever is idle helps. It takes no part of the compute
-// pool: there it might have to wait for a search to end.
+// Parallel memcpy, since the JavaScript thread waits for it. Doesn't use the compute pool, where it might have to wait
+// for a search.
 void copy_bytes(const void* from, void* to, size_t size) {
   constexpr size_t kPart = 1 << 20;
   std::atomic<size_t> next = 0;
@@ -202,6 +202,12 @@ Answer handle(std::shared_ptr<db::Database> database) {
 }
 Answer handle(std::shared_ptr<db::Table> table) {
   return [table = std::move(table)](napi_env env) { return box(env, table); };
+}
+
+uint64_t max_buffer_size(napi_env env) {
+  const napi_node_version* version = nullptr;
+  bool is_old = napi_get_node_version(env, &version) == napi_ok && version->major < 22;
+  return is_old ? uint64_t(1) << 32 : UINT64_MAX;
 }
 
 Answer bytes(Buffer bytes, bool copy) {

@@ -1,4 +1,4 @@
-// What JavaScript can call. Each reads its arguments in the order that its callers know, since the first wrong one
+// The functions that JavaScript can call. Each validates its arguments in a fixed order, since the first invalid one
 // decides the error.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Databases and tables as JavaScript holds them.
+// Handles: databases and tables as JavaScript values.
 #pragma once
 
 #include <node_api.h>
@@ -9,11 +9,11 @@
 
 namespace tamber::node {
 
-// A value that keeps the object alive until it is collected; null when JavaScript cannot make one.
+// A value that keeps the object alive until it is garbage-collected; null if JavaScript can't create one.
 template <class T>
 napi_value box(napi_env env, std::shared_ptr<T> object);
 
-// The object of a value that box() made; anything else, handles of other addons included, is a TypeError.
+// The object of a value from box(). Anything else, also handles of other addons, is a TypeError.
 template <class T>
 Result<std::shared_ptr<T>> unbox(napi_env env, napi_value value);
 

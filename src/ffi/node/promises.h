@@ -1,4 +1,4 @@
-// From our threads back to JavaScript.
+// Promises that are settled from our threads.
 #pragma once
 
 #include <node_api.h>
@@ -9,9 +9,9 @@ namespace tamber::node {
 
 struct Settlement;
 
-// The far end of a promise. While one is open, the process does not exit by itself. Settled once, from any thread;
-// dropped before that, it is rejected. When its environment, a worker thread perhaps, has ended meanwhile, nobody is
-// left to hear of it, and nothing happens.
+// The native side of a JavaScript promise. Settled once, from any thread; rejected if it is destroyed before that. The
+// process doesn't exit while one is pending. If its environment, a worker thread for example, has ended, settling does
+// nothing.
 class Promise {
  public:
   static Result<Promise> create(napi_env env, napi_value* promise);
@@ -23,7 +23,7 @@ class Promise {
  private:
   explicit Promise(std::unique_ptr<Settlement> settlement);
   void post();
-  // Made before the work begins, since there may be no memory left when it ends.
+  // Allocated before the work begins, since there may be no memory left when it ends.
   std::unique_ptr<Settlement> settlement_;
 };
 

@@ -4,6 +4,7 @@
 
 #include "ffi/node/functions.h"
 #include "platform/arrow/ipc.h"
+#include "platform/base/memory_limits.h"
 
 namespace tamber::node {
 namespace {
@@ -62,6 +63,16 @@ Result<std::optional<std::string>> condition(const Call& call, size_t i) {
   return TRY(to_text(call.env(), call[i]));
 }
 
+// Ends a search early when neither a Buffer, which has a limit, nor the machine's memory would hold its result.
+Result<db::SearchResult> find(db::Table& table, const db::SearchRequest& request, uint64_t buffer_limit) {
+  uint64_t memory = machine_memory() / 4 * 3;
+  auto found = table.find(request, std::min(buffer_limit, memory));
+  if (found || !found.error().is(db::kResultTooLarge)) return found;
+  if (buffer_limit < memory)
+    return fail(kError, fmt::format("Cannot create a Buffer larger than {:#x} bytes", buffer_limit));
+  return fail(kOutOfMemory, "the result is larger than the machine's memory");
+}
+
 }  // namespace
 
 Result<napi_value> table_search(Call& call) {
@@ -102,10 +113,11 @@ Result<napi_value> table_search(Call& call) {
     request.minimum_nprobes = saturated(probes);
     request.query_vectors = {std::move(numbers)};
   }
-  return call.start(table->reads(), [table, request = std::move(request), copy]() -> Result<Answer> {
-    auto found = TRY(table->find(request));
-    return bytes(TRY(write_ipc_file(found.schema, found.batches)), copy);
-  });
+  return call.start(table->reads(),
+                    [table, request = std::move(request), copy, limit = max_buffer_size(env)]() -> Result<Answer> {
+                      auto found = TRY(find(*table, request, limit));
+                      return bytes(TRY(write_ipc_file(found.schema, std::move(found.batches))), copy);
+                    });
 }
 
 Result<napi_value> table_add(Call& call) {
@@ -323,8 +335,7 @@ Result<napi_value> table_schema(Call& call) {
   auto table = TRY(call.table());
   return call.start(table->reads(), [table, copy = TRY(call.flag(0))]() -> Result<Answer> {
     auto schema = TRY(table->schema());
-    RecordBatch empty = make_empty(schema);
-    return bytes(TRY(write_ipc_file(schema, {&empty, 1})), copy);
+    return bytes(TRY(write_ipc_file(schema, {make_empty(schema)})), copy);
   });
 }
 

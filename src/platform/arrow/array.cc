@@ -406,14 +406,19 @@ Result<> check(const Array& array, bool text) {
   return {};
 }
 
-size_t sliced_size(const Array& array) {
-  size_t size = array.validity.present() ? (array.length + 7) / 8 : 0;
+namespace {
+
+// With `shared`, also validity, which may be left out, and dictionaries, which other arrays may have too.
+size_t size_of(const Array& array, bool shared) {
+  size_t size = shared && array.validity.present() ? (array.length + 7) / 8 : 0;
   Layout layout = layout_of(*array.type);
   switch (layout) {
     case Layout::Null: break;
     case Layout::Bits: size += (array.length + 7) / 8; break;
+    case Layout::Dictionary:
+      if (shared) size += size_of(*array.dictionary, shared);
+      [[fallthrough]];
     case Layout::Fixed: size += array.length * *byte_width(*array.type); break;
-    case Layout::Dictionary: size += array.length * *byte_width(*array.type) + sliced_size(*array.dictionary); break;
     case Layout::Bytes32:
     case Layout::Bytes64:
       size += (array.length + 1) * offset_width(layout) + (offset_at(array, array.length) - offset_at(array, 0));
@@ -421,16 +426,20 @@ size_t sliced_size(const Array& array) {
     case Layout::List32:
     case Layout::List64: {
       size_t first = offset_at(array, 0), count = offset_at(array, array.length) - first;
-      size += (array.length + 1) * offset_width(layout) + sliced_size(*array.children[0]->slice(first, count));
+      size += (array.length + 1) * offset_width(layout) + size_of(*array.children[0]->slice(first, count), shared);
       break;
     }
     case Layout::FixedList:
     case Layout::Struct:
-      for (const auto& child : array.children) size += sliced_size(*child);
+      for (const auto& child : array.children) size += size_of(*child, shared);
       break;
   }
   return size;
 }
+
+}  // namespace
+
+size_t sliced_size(const Array& array) { return size_of(array, true); }
 
 ArrayPtr deep_copy(const Array& array) {
   auto copy = std::make_shared<Array>();
@@ -532,7 +541,13 @@ bool equal(const RecordBatch& left, const RecordBatch& right) {
 
 size_t sliced_size(const RecordBatch& batch) {
   size_t size = 0;
-  for (const auto& column : batch.columns) size += sliced_size(*column);
+  for (const auto& column : batch.columns) size += size_of(*column, true);
+  return size;
+}
+
+size_t least_size(const RecordBatch& batch) {
+  size_t size = 0;
+  for (const auto& column : batch.columns) size += size_of(*column, false);
   return size;
 }
 

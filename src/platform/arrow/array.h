@@ -138,6 +138,8 @@ ArrayPtr to_struct(const RecordBatch& batch);
 RecordBatch from_struct(const Array& array, Metadata schema_metadata = {});
 bool equal(const RecordBatch& left, const RecordBatch& right);
 size_t sliced_size(const RecordBatch& batch);
+// What the batch adds at least to any collection of batches: the same without dictionaries, which they may share.
+size_t least_size(const RecordBatch& batch);
 
 // Stream of batches, pulled by one consumer. nullopt is the end; it is repeated, and follows an error, too. Destroying
 // a stream cancels all work behind it.

@@ -28,8 +28,9 @@ struct IpcWriteOptions {
 
 // Writes the file format: metadata version 5, everything aligned to 64 bytes. Dictionaries that differ between batches
 // are merged first, since the file format allows one per column; its keys become Int32 if they are too narrow for that.
-// Without batches the file has only the schema.
-Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
+// Without batches the file has only the schema. Batches that nobody else keeps are freed as they are copied, so a large
+// file needs little more memory than its own size.
+Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::vector<RecordBatch> batches,
                               IpcWriteOptions options = {});
 
 // The stream format, batch by batch, where dictionaries may be replaced as they change.

@@ -80,7 +80,7 @@ Result<> add_array(Body& body, const Array& array) {
   return {};
 }
 
-// Output as a list of buffers, which join() copies once their total size is known.
+// Output as a list of buffers, which join() copies together once their total size is known.
 class Output {
  public:
   void append(Buffer bytes) {
@@ -110,22 +110,20 @@ class Output {
     return ipc::Block(static_cast<int64_t>(begin), static_cast<int32_t>(length), static_cast<int64_t>(body.size));
   }
 
-  // Copies everything into one buffer, in parallel: results may be large, and first writes to new memory are slow.
-  Result<Buffer> join() const {
+  // Copies everything into one buffer, in parallel: results may be large, and first writes to new memory are slow. Lets
+  // go of what it has copied, so that a large result is in memory only once.
+  Result<Buffer> join() && {
+    constexpr size_t kAtOnce = 64 << 20;
     MutableBuffer joined(size_);
-    TRY(parallel_for(size_, 1 << 20, [&](size_t begin, size_t end) -> Result<> {
-      auto piece = std::ranges::upper_bound(pieces_, begin, {}, &Piece::at) - 1;
-      for (size_t at = begin; at < end; ++piece) {
-        auto next = piece + 1;
-        size_t stop = std::min(end, next == pieces_.end() ? size_ : next->at);
-        size_t from = at - piece->at,
-               count = std::min(stop - at, piece->bytes.size() - std::min(from, piece->bytes.size()));
-        if (count) std::memcpy(joined.data() + at, piece->bytes.data() + from, count);
-        std::memset(joined.data() + at + count, 0, stop - at - count);
-        at = stop;
-      }
-      return {};
-    }));
+    auto copied = pieces_.begin();
+    for (size_t from = 0; from < size_; from += kAtOnce) {
+      size_t to = std::min(from + kAtOnce, size_);
+      TRY(parallel_for(to - from, 1 << 20, [&](size_t begin, size_t end) -> Result<> {
+        copy(from + begin, from + end, joined.data());
+        return {};
+      }));
+      for (; copied != pieces_.end() && copied->at + copied->bytes.size() <= to; ++copied) copied->bytes = {};
+    }
     return std::move(joined).freeze();
   }
 
@@ -134,6 +132,21 @@ class Output {
     size_t at;
     Buffer bytes;
   };
+
+  // The bytes from `begin` to `end`, with zeros between the pieces.
+  void copy(size_t begin, size_t end, uint8_t* joined) const {
+    auto piece = std::ranges::upper_bound(pieces_, begin, {}, &Piece::at) - 1;
+    for (size_t at = begin; at < end; ++piece) {
+      auto next = piece + 1;
+      size_t stop = std::min(end, next == pieces_.end() ? size_ : next->at);
+      size_t from = at - piece->at,
+             count = std::min(stop - at, piece->bytes.size() - std::min(from, piece->bytes.size()));
+      if (count) std::memcpy(joined + at, piece->bytes.data() + from, count);
+      std::memset(joined + at + count, 0, stop - at - count);
+      at = stop;
+    }
+  }
+
   std::vector<Piece> pieces_;
   size_t size_ = 0;
 };
@@ -254,13 +267,11 @@ Result<> unify_dictionaries(ArrowSchemaPtr& schema, std::vector<RecordBatch>& ba
 
 }  // namespace
 
-Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches,
-                              IpcWriteOptions options) {
+Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::vector<RecordBatch> batches, IpcWriteOptions options) {
   for (const auto& batch : batches)
     if (batch.columns.size() != schema->fields.size()) return fail(kInvalidArgument, "a batch does not fit its schema");
   ArrowSchemaPtr written = schema;
-  std::vector<RecordBatch> unified(batches.begin(), batches.end());
-  if (!unified.empty()) TRY(unify_dictionaries(written, unified));
+  if (!batches.empty()) TRY(unify_dictionaries(written, batches));
   IpcSchema numbered = number_dictionaries(written);
   Output out;
   out.append("ARROW1");
@@ -268,9 +279,10 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
   write_schema(out, numbered);
   std::vector<ipc::Block> dictionary_blocks, batch_blocks;
   DictionaryWriter dictionaries(options.zstd);
-  for (const auto& batch : unified) {
+  for (auto& batch : batches) {
     TRY(dictionaries.write(out, numbered, batch, &dictionary_blocks));
     batch_blocks.push_back(TRY(write_batch(out, batch, options.zstd)));
+    batch = {};  // the output alone keeps its buffers now
   }
   // End-of-stream marker, for readers that treat the file as a stream.
   out.append_value(uint32_t(0xFFFFFFFF));
@@ -283,7 +295,7 @@ Result<Buffer> write_ipc_file(const ArrowSchemaPtr& schema, std::span<const Reco
   out.append({reinterpret_cast<const char*>(to.GetBufferPointer()), to.GetSize()});
   out.append_value(static_cast<int32_t>(to.GetSize()));
   out.append("ARROW1");
-  return out.join();
+  return std::move(out).join();
 }
 
 struct IpcStreamWriter::State {
@@ -307,7 +319,7 @@ Result<Buffer> IpcStreamWriter::write(const RecordBatch& batch) {
   state_->begin(out);
   TRY(state_->dictionaries.write(out, state_->schema, batch, nullptr));
   TRY(write_batch(out, batch, false));
-  return out.join();
+  return std::move(out).join();
 }
 
 Result<Buffer> IpcStreamWriter::finish() {
@@ -315,7 +327,7 @@ Result<Buffer> IpcStreamWriter::finish() {
   state_->begin(out);
   out.append_value(uint32_t(0xFFFFFFFF));
   out.append_value(uint32_t(0));
-  return out.join();
+  return std::move(out).join();
 }
 
 }  // namespace tamber::platform
