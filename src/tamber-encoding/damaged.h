@@ -9,8 +9,4 @@ inline std::unexpected<Error> damaged(std::string what) {
   return fail(kCorruptFile, "", "a page is damaged: " + std::move(what));
 }
 
-inline std::unexpected<Error> too_many_bytes() {
-  return fail(kArrowError, "A single batch had more than i32::MAX values and so a large container type is required");
-}
-
 }  // namespace tamber

@@ -353,6 +353,21 @@ TEST(File, DictionariesAreMadeOnce) {
   EXPECT_TRUE(check(*other->columns[0], true));
 }
 
+TEST_P(Versions, DictionariesOfPagesComeInTheTypeOfEachRead) {
+  std::vector<std::string> colors(1000);
+  for (size_t i = 0; i < colors.size(); ++i) colors[i] = "color " + std::to_string(i % 5);
+  auto rows = schema({field("color", utf8())});
+  TestFile file;
+  file.write(rows, {{RecordBatch{rows, colors.size(), {make_text(colors)}}}}, {GetParam()}).value();
+  auto reader = file.open().value();
+  for (const TypePtr& type : {utf8(), large_utf8(), binary(), utf8()}) {
+    auto column = Schema::from_arrow(*schema({field("color", type)})).value();
+    auto read = reader.read_all(RowSelection(), FileProjection::of(column, std::vector{0}, std::vector{0}));
+    ASSERT_TRUE(read) << read.error().display();
+    EXPECT_TRUE(equal(*read->columns[0], *make_text(colors, type))) << type->display();
+  }
+}
+
 TEST(File, RowsThatAreNeighboursAreReadTogether) {
   auto rows = schema({field("n", int64()), field("text", utf8())});
   std::vector<int64_t> numbers(100'000);

@@ -160,6 +160,11 @@ Result<FileMetadata> read_metadata(const FileScheduler& file, std::span<const in
 
 constexpr uint64_t kLeastText = 32;  // compressed text is smaller in the file than in memory
 
+// The size of each value, if all have the same. Dictionary columns may be decoded as their values first.
+std::optional<size_t> fixed_width(const DataType& type) {
+  return type.id == TypeId::Dictionary ? std::nullopt : byte_width(type);
+}
+
 // Checks that each field has a different column, and that the file has it.
 Result<> check_projection(const FileProjection& projection, const FileMetadata& file) {
   if (projection.schema->fields.empty())
@@ -324,7 +329,7 @@ uint64_t FileReader::row_bytes(const FileProjection& projection) const {
   };
   uint64_t sum = 0;
   for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
-    auto width = byte_width(*projection.arrow->fields[i]->type);
+    auto width = fixed_width(*projection.arrow->fields[i]->type);
     sum += width
                ? *width
                : std::max(stored(stored, projection.schema->fields[i]) / std::max<uint64_t>(num_rows(), 1), kLeastText);
@@ -355,7 +360,7 @@ RowSizes FileReader::row_sizes(const FileProjection& projection) const {
       self(self, child, of_items || (lists && metadata_->version < FileVersion::V2_1));
   };
   for (size_t i = 0; i < projection.schema->fields.size(); ++i) {
-    auto width = byte_width(*projection.arrow->fields[i]->type);
+    auto width = fixed_width(*projection.arrow->fields[i]->type);
     even += width.value_or(kLeastText);
     if (!width) add(add, projection.schema->fields[i], false);
   }

@@ -7,14 +7,19 @@ namespace {
 
 constexpr uint64_t kMostOfRow = uint64_t(1) << 40;  // damaged files may claim any size: avoids overflow
 
-uint64_t row_at(const RowSelection& rows, uint64_t position) {
-  if (auto* offsets = rows.get_if<Buffer>()) return offsets->as<uint32_t>()[position];
-  if (auto* range = rows.get_if<RowSelection::Range>()) return range->begin.value_or(0) + position;
+// Neighbouring rows of a selection, from the one at `position` on.
+struct Run {
+  uint64_t first;
+  uint64_t count;
+};
+Run run_at(const RowSelection& rows, uint64_t position) {
+  if (auto* offsets = rows.get_if<Buffer>()) return {offsets->as<uint32_t>()[position], 1};
+  if (auto* range = rows.get_if<RowSelection::Range>()) return {range->begin.value_or(0) + position, UINT64_MAX};
   for (const RowRange& range : **rows.get_if<RowSelection::Ranges>()) {
-    if (position < range.size()) return range.begin + position;
+    if (position < range.size()) return {range.begin + position, range.size() - position};
     position -= range.size();
   }
-  return 0;
+  return {0, 1};
 }
 
 }  // namespace
@@ -44,15 +49,14 @@ void RowSizes::add(const RowSizes& columns, uint64_t times) {
 
 uint32_t RowSizes::rows_within(uint64_t most_bytes, const RowSelection& rows, uint64_t position,
                                uint32_t most_rows) const {
-  bool neighbours = rows.get_if<RowSelection::Range>() != nullptr;
   uint64_t count = 0;
   auto next = bytes_.begin();
   while (count < most_rows) {
-    uint64_t row = row_at(rows, position + count);
+    auto [row, neighbours] = run_at(rows, position + count);
     if (next == bytes_.begin() || std::prev(next)->first > row || (next != bytes_.end() && next->first <= row))
       next = bytes_.upper_bound(row);
     uint64_t bytes = std::max<uint64_t>(std::prev(next)->second, 1);
-    uint64_t alike = !neighbours ? 1 : next == bytes_.end() ? UINT64_MAX : next->first - row;
+    uint64_t alike = std::min(neighbours, next == bytes_.end() ? UINT64_MAX : next->first - row);
     uint64_t taken = std::min({alike, most_bytes / bytes, most_rows - count});
     if (taken == 0) break;
     count += taken;

@@ -59,9 +59,7 @@ Result<TextPlaces> find_texts(std::span<const uint64_t> numbers, std::span<const
       validity.append(run, true);
     if (ends[run] > begin) places.bytes.push_back({begin, ends[run]});
     size += ends[run] - begin;
-    if (size > static_cast<uint64_t>(std::numeric_limits<Offset>::max()))
-      return fail(kArrowError,
-                  "A single batch had more than i32::MAX values and so a large container type is required");
+    if (size > static_cast<uint64_t>(std::numeric_limits<Offset>::max())) return batch_too_large();
   }
   places.offsets = std::move(offsets).freeze();
   places.validity = std::move(validity).finish();

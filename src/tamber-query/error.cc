@@ -9,7 +9,7 @@ Error library_error(const Error& error) {
   switch (error.kind().domain) {
     case ErrorDomain::Library:
     case ErrorDomain::Database: return error;
-    case ErrorDomain::Arrow: return error.as(kArrowError);
+    case ErrorDomain::Arrow: return error.as(error.is(kBatchTooLarge) ? kInvalidInput : kArrowError);
     case ErrorDomain::Engine:
       if (error.is(kExecutionError)) return error.as(kExecution);
       if (error.is(kPlanError)) return error.as(kInvalidInput);

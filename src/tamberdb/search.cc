@@ -77,14 +77,31 @@ class SearchEach final : public PlanNode {
     Result<std::optional<BatchWork>> next() override {
       if (at == searches.size()) return std::nullopt;
       return BatchWork([schema = schema, search = searches[at], context = context,
-                        index = static_cast<int32_t>(at++)]() -> Result<RecordBatch> {
-        auto rows = TRY(search->execute(context));
-        auto batches = TRY(collect(*rows));
-        if (batches.empty()) return make_empty(schema);
-        RecordBatch found = TRY(concat(rows->schema(), batches));
-        found.columns.push_back(make_fixed(int32(), std::vector<int32_t>(found.num_rows, index)));
-        found.schema = schema;
-        return found;
+                        index = static_cast<int32_t>(at++)]() -> Result<BatchStep> {
+        return next_batch(TRY(search->execute(context)), index, schema);
+      });
+    }
+
+    // The next rows of one search: mostly all of them.
+    static Result<BatchStep> next_batch(BatchStreamPtr rows, int32_t index, const ArrowSchemaPtr& schema) {
+      constexpr size_t kMaxBytes = 64 << 20;
+      std::vector<RecordBatch> batches;
+      size_t bytes = 0;
+      while (rows && bytes < kMaxBytes) {
+        if (auto batch = TRY(rows->next())) {
+          bytes += sliced_size(*batch);
+          batches.push_back(std::move(*batch));
+        } else {
+          rows = nullptr;
+        }
+      }
+      if (batches.empty()) return make_empty(schema);
+      RecordBatch found = TRY(concat(batches[0].schema, batches));
+      found.columns.push_back(make_fixed(int32(), std::vector<int32_t>(found.num_rows, index)));
+      found.schema = schema;
+      if (!rows) return found;
+      return BatchStep(std::move(found), [rows = std::move(rows), index, schema]() mutable {
+        return next_batch(std::move(rows), index, schema);
       });
     }
 

@@ -120,9 +120,7 @@ Result<> ColumnAppender::append_offsets(const Array& from, size_t start, size_t 
   Offset base = values_.as<Offset>()[end / sizeof(Offset) - 1];
   first = offsets[0];
   items = offsets[count] - offsets[0];
-  if (items > static_cast<size_t>(std::numeric_limits<Offset>::max() - base))
-    return fail(kInvalidArgument,
-                "A single batch had more than i32::MAX values and so a large container type is required");
+  if (items > static_cast<size_t>(std::numeric_limits<Offset>::max() - base)) return batch_too_large();
   values_.resize(end + count * sizeof(Offset));
   Offset* out = reinterpret_cast<Offset*>(values_.data() + end);
   Offset shift = base - offsets[0];

@@ -86,7 +86,7 @@ class BytesBuilder {
   // For a value that is written piece by piece: append to bytes(), then close(true).
   MutableBuffer& bytes() { return bytes_; }
   Result<> close(bool valid) {
-    if (bytes_.size() > static_cast<size_t>(std::numeric_limits<Offset>::max())) return too_large();
+    if (bytes_.size() > static_cast<size_t>(std::numeric_limits<Offset>::max())) return batch_too_large();
     offsets_.append_value(static_cast<Offset>(bytes_.size()));
     validity_.append(valid);
     return {};
@@ -99,10 +99,6 @@ class BytesBuilder {
   }
 
  private:
-  static std::unexpected<Error> too_large() {
-    return fail(kInvalidArgument,
-                "A single batch had more than i32::MAX values and so a large container type is required");
-  }
   TypePtr type_;
   MutableBuffer offsets_, bytes_;
   ValidityBuilder validity_;

@@ -342,9 +342,7 @@ Result<ArrayPtr> cast_bytes(const Array& values, const TypePtr& to) {
   }
   auto offsets = values.offsets<int64_t>();
   int64_t first = offsets[0];
-  if (offsets.back() - first > INT32_MAX)
-    return fail(kInvalidArgument,
-                "A single batch had more than i32::MAX values and so a large container type is required");
+  if (offsets.back() - first > INT32_MAX) return batch_too_large();
   std::vector<int32_t> narrow(offsets.size());
   for (size_t i = 0; i < narrow.size(); ++i) narrow[i] = static_cast<int32_t>(offsets[i] - first);
   return make_bytes(to, values.length, Buffer::adopt(std::move(narrow)),

@@ -66,9 +66,7 @@ Result<ArrayPtr> take_bytes(const Array& values, std::span<const uint32_t> rows)
     size += offsets[rows[i] + 1] - offsets[rows[i]];
     end[i + 1] = static_cast<Offset>(size);
   }
-  if (size > static_cast<uint64_t>(std::numeric_limits<Offset>::max()))
-    return fail(kInvalidArgument,
-                "A single batch had more than i32::MAX values and so a large container type is required");
+  if (size > static_cast<uint64_t>(std::numeric_limits<Offset>::max())) return batch_too_large();
   MutableBuffer bytes(size);
   const uint8_t* from = values.bytes.data();
   uint8_t* to = bytes.data();

@@ -202,6 +202,8 @@ decltype(auto) visit_width(size_t width, Visit&& visit) {
 inline constexpr ErrorKind kArrowSchema{"SchemaError", "Schema error: {message}", ErrorDomain::Arrow};
 inline constexpr ErrorKind kInvalidArgument{"InvalidArgumentError", "Invalid argument error: {message}",
                                             ErrorDomain::Arrow};
+// The texts or lists of these rows are too long together for the 32-bit offsets of one batch. Fewer rows may fit.
+inline constexpr ErrorKind kBatchTooLarge{"BatchTooLarge", "{message}", ErrorDomain::Arrow};
 inline constexpr ErrorKind kArrowParse{"ParseError", "Parser error: {message}", ErrorDomain::Arrow};
 inline constexpr ErrorKind kCast{"CastError", "Cast error: {message}", ErrorDomain::Arrow};
 inline constexpr ErrorKind kCompute{"ComputeError", "Compute error: {message}", ErrorDomain::Arrow};
@@ -213,5 +215,10 @@ inline constexpr ErrorKind kArithmeticOverflow{"ArithmeticOverflow", "Arithmetic
 inline constexpr ErrorKind kKeyOverflow{"DictionaryKeyOverflowError", "Dictionary key bigger than the key type",
                                         ErrorDomain::Arrow};
 inline constexpr ErrorKind kArrowNotYet{"NotYetImplemented", "Not yet implemented: {message}", ErrorDomain::Arrow};
+
+inline std::unexpected<Error> batch_too_large(std::source_location where = std::source_location::current()) {
+  return fail(kBatchTooLarge, "A single batch had more than i32::MAX values and so a large container type is required",
+              where);
+}
 
 }  // namespace tamber::platform

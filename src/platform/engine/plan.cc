@@ -60,7 +60,7 @@ class ParallelStream final : public BatchStream {
   // The result of a task.
   struct Slot {
     std::atomic<int> ready = 0;
-    std::optional<Result<RecordBatch>> result = {};
+    std::optional<Result<BatchStep>> result = {};
     size_t bytes = 0;
   };
   struct Helper {
@@ -69,6 +69,7 @@ class ParallelStream final : public BatchStream {
   };
 
   Result<std::optional<RecordBatch>> take() {
+    if (rest_) return keep_rest(catching(std::exchange(rest_, nullptr)));
     Slot& slot = slots_[taken_ % kBatchesAhead];
     while (!slot.ready && run_one()) {
     }
@@ -81,7 +82,13 @@ class ParallelStream final : public BatchStream {
     // There is room again, so restart a helper. If the lock is taken, its owner does that.
     if (begun_ - taken_ <= helpers_.size())
       if (std::unique_lock asking(asking_, std::try_to_lock); asking) begin_helper();
-    return result;
+    return keep_rest(std::move(result));
+  }
+
+  Result<std::optional<RecordBatch>> keep_rest(Result<BatchStep> result) {
+    BatchStep step = TRY(std::move(result));
+    rest_ = std::move(step.rest);
+    return std::move(step.batch);
   }
 
   bool may_begin() const {
@@ -100,14 +107,14 @@ class ParallelStream final : public BatchStream {
     begin_helper();
     asking.unlock();
 
-    slot.result = work ? catching([&]() -> Result<RecordBatch> {
+    slot.result = work ? catching([&]() -> Result<BatchStep> {
       TRY(stop_.check());
       return (**work)();
     })
                        : std::unexpected(std::move(work).error());
     if (work) *work = std::nullopt;  // frees what the task holds before the consumer sees its result
     if (!*slot.result) ended_ = true;
-    slot.bytes = *slot.result ? sliced_size(**slot.result) : 0;
+    slot.bytes = *slot.result ? sliced_size((*slot.result)->batch) : 0;
     bytes_ += slot.bytes;
     slot.ready = 1;
     slot.ready.notify_one();
@@ -140,6 +147,7 @@ class ParallelStream final : public BatchStream {
   ArrowSchemaPtr schema_;
   BatchTasksPtr tasks_;
   bool failed_ = false;
+  BatchWork rest_;     // of the task that the last batch came from
   std::mutex asking_;  // guards tasks_->next() and the start of helpers
   std::vector<Slot> slots_;
   std::atomic<size_t> begun_ = 0, taken_ = 0;  // tasks started, and results consumed
@@ -153,50 +161,112 @@ class ParallelStream final : public BatchStream {
   std::vector<Helper> helpers_;  // last member, so that its destructor joins the helpers first
 };
 
-using Map = std::function<Result<RecordBatch>(RecordBatch)>;
+// One task behind another one, as one task.
+BatchWork append(BatchWork first, BatchWork second) {
+  if (!first) return second;
+  if (!second) return first;
+  return [first = std::move(first), second = std::move(second)]() mutable -> Result<BatchStep> {
+    BatchStep step = TRY(first());
+    step.rest = append(std::move(step.rest), std::move(second));
+    return step;
+  };
+}
+
+BatchWork map_work(BatchWork work, std::shared_ptr<const MapBatch> map) {
+  return [work = std::move(work), map = std::move(map)]() mutable -> Result<BatchStep> {
+    BatchStep input = TRY(work());
+    BatchStep output = TRY((*map)(std::move(input.batch)));
+    if (input.rest) output.rest = append(std::move(output.rest), map_work(std::move(input.rest), std::move(map)));
+    return output;
+  };
+}
 
 class MapTasks final : public BatchTasks {
  public:
-  MapTasks(BatchTasksPtr input, Map map)
-      : input_(std::move(input)), map_(std::make_shared<const Map>(std::move(map))) {}
+  MapTasks(BatchTasksPtr input, MapBatch map)
+      : input_(std::move(input)), map_(std::make_shared<const MapBatch>(std::move(map))) {}
 
   Result<std::optional<BatchWork>> next() override {
     auto work = TRY(input_->next());
     if (!work) return std::nullopt;
-    return BatchWork([work = *std::move(work), map = map_]() mutable -> Result<RecordBatch> {
-      auto batch = TRY(work());
-      return (*map)(std::move(batch));
-    });
+    return map_work(*std::move(work), map_);
   }
   size_t at_once() const override { return input_->at_once(); }
 
  private:
   BatchTasksPtr input_;
-  std::shared_ptr<const Map> map_;
+  std::shared_ptr<const MapBatch> map_;
+};
+
+class ChainedTasks final : public BatchTasks {
+ public:
+  explicit ChainedTasks(std::vector<BatchTasksPtr> sources) : sources_(std::move(sources)) {
+    for (const auto& source : sources_) at_once_ = std::max(at_once_, source->at_once());
+  }
+
+  Result<std::optional<BatchWork>> next() override {
+    for (; at_ < sources_.size(); sources_[at_++] = nullptr)
+      if (auto work = TRY(sources_[at_]->next())) return work;
+    return std::nullopt;
+  }
+  size_t at_once() const override { return at_once_; }
+
+ private:
+  std::vector<BatchTasksPtr> sources_;
+  size_t at_once_ = 1;  // maximum of the sources
+  size_t at_ = 0;
+};
+
+// The rows [at, end) of a read, at most `at_once` of them a batch.
+struct PartReader {
+  size_t at, end, at_once;
+  ReadRows read;
+
+  Result<BatchStep> operator()() {
+    size_t count = std::min(at_once, end - at);
+    auto batch = read(at, count);
+    while (!batch && batch.error().is(kBatchTooLarge) && count > 1) {
+      count = at_once = count / 2;
+      batch = read(at, count);
+    }
+    BatchStep step = TRY(std::move(batch));
+    at += count;
+    if (at < end) step.rest = std::move(*this);
+    return step;
+  }
 };
 
 class MapStream final : public BatchStream {
  public:
-  MapStream(ArrowSchemaPtr schema, BatchStreamPtr input, Map map)
+  MapStream(ArrowSchemaPtr schema, BatchStreamPtr input, MapBatch map)
       : schema_(std::move(schema)), input_(std::move(input)), map_(std::move(map)) {}
   const ArrowSchemaPtr& schema() const override { return schema_; }
 
   Result<std::optional<RecordBatch>> next() override {
     while (input_) {
-      TRY(Stop::current().check());
-      auto batch = TRY(input_->next());
-      if (!batch) break;
-      auto mapped = TRY(map_(*std::move(batch)));
-      if (mapped.num_rows > 0) return mapped;
+      auto step = pull();
+      if (!step || !*step) input_ = nullptr;
+      if (!step) return std::unexpected(std::move(step).error());
+      if (!*step) break;
+      rest_ = std::move((*step)->rest);
+      if ((*step)->batch.num_rows > 0) return std::move((*step)->batch);
     }
-    input_ = nullptr;
     return std::nullopt;
   }
 
  private:
+  Result<std::optional<BatchStep>> pull() {
+    TRY(Stop::current().check());
+    if (rest_) return TRY(std::exchange(rest_, nullptr)());
+    auto batch = TRY(input_->next());
+    if (!batch) return std::nullopt;
+    return TRY(map_(*std::move(batch)));
+  }
+
   ArrowSchemaPtr schema_;
-  BatchStreamPtr input_;
-  Map map_;
+  BatchStreamPtr input_;  // null at the end
+  MapBatch map_;
+  BatchWork rest_;  // of the last batch of the input
 };
 
 void describe(const PlanNode& node, size_t depth, std::string& text) {
@@ -230,6 +300,16 @@ BatchStreamPtr run_parallel(ArrowSchemaPtr schema, BatchTasksPtr tasks) {
   return std::make_unique<ParallelStream>(std::move(schema), std::move(tasks));
 }
 
+BatchTasksPtr map_tasks(BatchTasksPtr tasks, MapBatch map) {
+  return std::make_unique<MapTasks>(std::move(tasks), std::move(map));
+}
+
+BatchTasksPtr chain_tasks(std::vector<BatchTasksPtr> sources) {
+  return std::make_unique<ChainedTasks>(std::move(sources));
+}
+
+BatchWork read_in_parts(size_t rows, ReadRows read) { return PartReader{0, rows, rows, std::move(read)}; }
+
 Result<BatchStreamPtr> MapNode::execute(const TaskContext& context) const {
   if (auto shared = TRY(tasks(context))) return run_parallel(schema(), std::move(shared));
   auto input = TRY(input_->execute(context));
@@ -239,7 +319,7 @@ Result<BatchStreamPtr> MapNode::execute(const TaskContext& context) const {
 Result<BatchTasksPtr> MapNode::tasks(const TaskContext& context) const {
   auto input = TRY(input_->tasks(context));
   if (!input) return nullptr;
-  return std::make_unique<MapTasks>(std::move(input), TRY(start(context)));
+  return map_tasks(std::move(input), TRY(start(context)));
 }
 
 }  // namespace tamber::platform

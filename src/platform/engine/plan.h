@@ -33,10 +33,21 @@ class Counters {
   std::map<std::string, uint64_t, std::less<>> values_;
 };
 
-// A source of tasks that produce one batch each (morsel-driven parallelism). Tasks come in order and may run in
-// parallel: this is how a scan and the filter above it use all cores. Only one thread at a time may call next(). Each
-// task is called once, may wait for I/O, and may outlive this object.
-using BatchWork = std::move_only_function<Result<RecordBatch>()>;
+struct BatchStep;
+// A task: called once, by any thread. May wait for I/O.
+using BatchWork = std::move_only_function<Result<BatchStep>()>;
+
+// What a task returns: a batch, and in `rest` the work for the rows behind it, when one batch can't hold them all. So
+// memory is bounded by the batch, however much a task finds. Most tasks just return a RecordBatch.
+struct BatchStep {
+  RecordBatch batch;
+  BatchWork rest;
+
+  BatchStep(RecordBatch batch, BatchWork rest = {}) : batch(std::move(batch)), rest(std::move(rest)) {}
+};
+
+// A source of tasks (morsel-driven parallelism). Tasks come in order and may run in parallel: this is how a scan and
+// the filter above it use all cores. Only one thread at a time may call next(). Tasks may outlive this object.
 class BatchTasks {
  public:
   virtual ~BatchTasks() = default;
@@ -64,12 +75,24 @@ class PlanNode {
   virtual Result<BatchTasksPtr> tasks(const TaskContext&) const { return nullptr; }
 };
 
-// Runs tasks in parallel, ahead of the consumer, and returns their batches in order. Skips empty batches. Destroying
-// the stream cancels running tasks and their reads.
+// Runs tasks in parallel, ahead of the consumer, and returns their batches in order. The consumer itself runs what a
+// task leaves as its rest. Skips empty batches. Destroying the stream cancels running tasks and their reads.
 BatchStreamPtr run_parallel(ArrowSchemaPtr schema, BatchTasksPtr tasks);
 
-// Base class of operators that map each batch of their input to another one, independent of earlier batches: filters,
-// projections, lookups. Runs inside the tasks of its input where possible, so it needs no thread of its own.
+// A function from one batch to another one, or to several. Called by many threads at once.
+using MapBatch = std::function<Result<BatchStep>(RecordBatch)>;
+// The same tasks with each of their batches mapped, in the same task.
+BatchTasksPtr map_tasks(BatchTasksPtr tasks, MapBatch map);
+// The tasks of all of them, one source after the other.
+BatchTasksPtr chain_tasks(std::vector<BatchTasksPtr> sources);
+
+// Reads `rows` rows, count of them from `begin` on with each call: all at once or, where that fails with
+// kBatchTooLarge, in several batches of half as many, a quarter, and so on.
+using ReadRows = std::move_only_function<Result<RecordBatch>(size_t begin, size_t count)>;
+BatchWork read_in_parts(size_t rows, ReadRows read);
+
+// Base class of operators that map each batch of their input independently of the others: filters, projections,
+// lookups. Runs inside the tasks of its input where possible, so it needs no thread of its own.
 class MapNode : public PlanNode {
  public:
   explicit MapNode(PlanNodePtr input) : input_(std::move(input)) {}
@@ -78,8 +101,8 @@ class MapNode : public PlanNode {
   Result<BatchTasksPtr> tasks(const TaskContext& context) const final;
 
  protected:
-  using Map = std::function<Result<RecordBatch>(RecordBatch)>;
-  // The function for the batches of one execution. Called by several threads at once, and after this node is destroyed.
+  using Map = MapBatch;
+  // The function for the batches of one execution. May be called after this node is destroyed.
   virtual Result<Map> start(const TaskContext& context) const = 0;
 
   PlanNodePtr input_;

@@ -5,6 +5,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/engine/batches.h"
+#include "platform/engine/limit.h"
 #include "platform/runtime/task.h"
 
 namespace tamber::platform {
@@ -152,6 +154,91 @@ TEST(RunParallel, CanBeDroppedWhileItsThreadsBegin) {
                                }));
     for (int i = 0; i < round % 20; ++i) ASSERT_TRUE(stream->next().value());
   }
+}
+
+// A task that gives batches of `first`, first + 1, … last.
+BatchWork count_up(int first, int last) {
+  return [=]() -> Result<BatchStep> {
+    return BatchStep(batch_of(first), first < last ? count_up(first + 1, last) : BatchWork());
+  };
+}
+
+// Gives each batch several times: as often as its number says.
+class Repeated final : public MapNode {
+ public:
+  using MapNode::MapNode;
+  std::string describe() const override { return "Repeated"; }
+  const ArrowSchemaPtr& schema() const override { return input_->schema(); }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [](RecordBatch batch) { return repeat(batch, batch.num_rows ? batch.column<int32_t>(0)[0] : 0); };
+  }
+
+ private:
+  static Result<BatchStep> repeat(const RecordBatch& batch, int times) {
+    if (times < 0) return fail(kExecutionError, "less than nothing");
+    if (times < 2) return BatchStep(times ? batch : make_empty(batch.schema));
+    return BatchStep(batch, [=] { return repeat(batch, times - 1); });
+  }
+};
+
+std::string numbers(BatchStream& stream) {
+  std::string text;
+  while (true) {
+    auto batch = stream.next();
+    if (!batch) text += batch.error().message() + " ";
+    if (batch && !*batch) return text;
+    if (batch) text += std::to_string((*batch)->column<int32_t>(0)[0]) + " ";
+  }
+}
+
+TEST(BatchSteps, ComeInOrderThroughEveryOperator) {
+  class Tasks final : public BatchTasks {
+   public:
+    Result<std::optional<BatchWork>> next() override {
+      if (at_ == 3) return std::nullopt;
+      return count_up(0, at_++);
+    }
+
+   private:
+    int at_ = 0;
+  };
+  EXPECT_EQ(numbers(*run_parallel(columns(), std::make_unique<Tasks>())), "0 0 1 0 1 2 ");
+  auto add_one = [](RecordBatch batch) { return Result<RecordBatch>(batch_of(batch.column<int32_t>(0)[0] + 1)); };
+  std::vector<BatchTasksPtr> both;
+  both.push_back(std::make_unique<Tasks>());
+  both.push_back(map_tasks(std::make_unique<Tasks>(), add_one));
+  EXPECT_EQ(numbers(*run_parallel(columns(), chain_tasks(std::move(both)))), "0 0 1 0 1 2 1 1 2 1 2 3 ");
+
+  auto twice = [](PlanNodePtr input) {
+    return std::make_shared<const Repeated>(std::make_shared<const Repeated>(std::move(input)));
+  };
+  auto rows =
+      rows_in_memory(columns(), {batch_of(2), batch_of(0), batch_of(1), batch_of(3), batch_of(-1), batch_of(1)});
+  std::string expected = "2 2 2 2 1 3 3 3 3 3 3 3 3 3 less than nothing ";
+  EXPECT_EQ(numbers(*twice(rows)->execute({}).value()), expected);
+  EXPECT_EQ(numbers(*twice(limit_rows(rows, 0, 100))->execute({}).value()), expected) << "without parallel tasks";
+}
+
+TEST(ReadInParts, HalvesWhatIsTooLargeForOneBatch) {
+  auto read = [](size_t rows, size_t most) {
+    std::string parts;
+    BatchWork work = read_in_parts(rows, [&](size_t begin, size_t count) -> Result<RecordBatch> {
+      if (count > most) return batch_too_large();
+      parts += std::to_string(begin) + "+" + std::to_string(count) + " ";
+      return batch_of(1, count);
+    });
+    while (work) {
+      auto step = work();
+      if (!step) return parts + (step.error().is(kBatchTooLarge) ? "too large" : "failed");
+      work = std::move(step->rest);
+    }
+    return parts;
+  };
+  EXPECT_EQ(read(9, 9), "0+9 ");
+  EXPECT_EQ(read(9, 3), "0+2 2+2 4+2 6+2 8+1 ");
+  EXPECT_EQ(read(2, 0), "too large");
 }
 
 }  // namespace

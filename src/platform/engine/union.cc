@@ -3,32 +3,6 @@
 namespace tamber::platform {
 namespace {
 
-class UnionTasks final : public BatchTasks {
- public:
-  UnionTasks(ArrowSchemaPtr schema, std::vector<BatchTasksPtr> inputs)
-      : schema_(std::move(schema)), inputs_(std::move(inputs)) {
-    for (const auto& input : inputs_) at_once_ = std::max(at_once_, input->at_once());
-  }
-
-  Result<std::optional<BatchWork>> next() override {
-    for (; at_ < inputs_.size(); inputs_[at_++] = nullptr)
-      if (auto work = TRY(inputs_[at_]->next()))
-        return BatchWork([schema = schema_, work = *std::move(work)]() mutable -> Result<RecordBatch> {
-          auto batch = TRY(work());
-          batch.schema = std::move(schema);
-          return batch;
-        });
-    return std::nullopt;
-  }
-  size_t at_once() const override { return at_once_; }
-
- private:
-  ArrowSchemaPtr schema_;
-  std::vector<BatchTasksPtr> inputs_;
-  size_t at_once_ = 1;  // maximum of the inputs
-  size_t at_ = 0;
-};
-
 // For inputs without parallel tasks.
 class UnionStream final : public BatchStream {
  public:
@@ -67,10 +41,14 @@ class UnionNode final : public PlanNode {
   Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
     std::vector<BatchTasksPtr> all;
     for (const auto& input : inputs_) {
-      all.push_back(TRY(input->tasks(context)));
-      if (!all.back()) return nullptr;
+      auto tasks = TRY(input->tasks(context));
+      if (!tasks) return nullptr;
+      all.push_back(map_tasks(std::move(tasks), [schema = schema()](RecordBatch batch) -> Result<RecordBatch> {
+        batch.schema = schema;
+        return batch;
+      }));
     }
-    return std::make_unique<UnionTasks>(schema(), std::move(all));
+    return chain_tasks(std::move(all));
   }
 
  private:

@@ -79,7 +79,7 @@ Result<Texts> texts_of(const Array& values) {
   auto take = [&]<class Offset>(Offset) -> Result<> {
     auto offsets = values.offsets<Offset>();
     size_t first = offsets.front(), size = offsets.back() - first;
-    if (size > kMaxTextBytes) return too_many_bytes();
+    if (size > kMaxTextBytes) return batch_too_large();
     texts.bytes = values.bytes.slice(first, size);
     if (first == 0 && sizeof(Offset) == sizeof(uint32_t)) {
       texts.offsets = values.values.slice(0, offsets.size_bytes());
@@ -155,7 +155,7 @@ Result<SingleValues> zstd_singly(const Texts& texts) {
         ZSTD_compressCCtx(context.get(), packed.data() + before, most, texts.bytes.data() + from[i], length, 0);
     if (ZSTD_isError(size)) return fail(kIo, fmt::format("zstd: {}", ZSTD_getErrorName(size)));
     packed.resize(before + size);
-    if (packed.size() > kMaxTextBytes) return too_many_bytes();
+    if (packed.size() > kMaxTextBytes) return batch_too_large();
     offsets.push_back(static_cast<uint32_t>(packed.size()));
   }
   single.bytes = std::move(packed).freeze();

@@ -93,7 +93,7 @@ Result<> ValueBuilder::append_text(std::span<const uint8_t> text) {
 }
 
 Result<> ValueBuilder::check_size() const {
-  if (bytes.size() > kMaxTextBytes) return too_many_bytes();
+  if (bytes.size() > kMaxTextBytes) return batch_too_large();
   return {};
 }
 

@@ -154,7 +154,7 @@ class Reader : public ColumnReader {
       ends = ends.subspan(own.size());
       if (own[0] < 0 || !std::ranges::is_sorted(own)) return damaged("lists are out of order");
       Offset before = offsets.back();
-      if (own.back() - own[0] > std::numeric_limits<Offset>::max() - before) return too_many_bytes();
+      if (own.back() - own[0] > std::numeric_limits<Offset>::max() - before) return batch_too_large();
       for (Offset end : own.subspan(1)) offsets.push_back(before + (end - own[0]));
       RowRange range{static_cast<uint64_t>(own[0]), static_cast<uint64_t>(own.back())};
       if (range.size() > 0) items.push_back({part.batch, range});

@@ -230,7 +230,7 @@ class PageDecoder {
     Ends ends;
     if (!TRY(append_ends(binary.indices(), binary.null_adjustment(), rows, 0, ends, depth))) return nullptr;
     auto& offsets = ends.offsets;
-    if (layout == Layout::Bytes32 && offsets.back() > INT32_MAX) return too_many_bytes();
+    if (layout == Layout::Bytes32 && offsets.back() > INT32_MAX) return batch_too_large();
     Buffer bytes;
     if (!ends.content.empty()) {
       if (!binary.bytes().has_flat() || binary.bytes().flat().bits_per_value() != 8)
@@ -326,7 +326,7 @@ class PageDecoder {
     uint64_t width = texts.byte_width(), count = count_rows(rows);
     if ((layout != Layout::Bytes32 && layout != Layout::Bytes64) || width > INT32_MAX)
       return damaged(fmt::format("texts of {} bytes for a column of type {}", width, type->display()));
-    if (layout == Layout::Bytes32 && width * count > INT32_MAX) return too_many_bytes();
+    if (layout == Layout::Bytes32 && width * count > INT32_MAX) return batch_too_large();
     // Stored either as one wide value for each text, or as single bytes.
     std::vector<RowRange> wanted(rows.begin(), rows.end());
     TypePtr stored = fixed_size_binary(static_cast<int32_t>(width));
@@ -473,7 +473,7 @@ Result<ArrayPtr> make_texts(const TypePtr& type, std::vector<int64_t> offsets, B
   size_t count = offsets.size() - 1;
   if (layout_of(*type) == Layout::Bytes64)
     return make_bytes(type, count, Buffer::adopt(std::move(offsets)), std::move(bytes), std::move(validity));
-  if (offsets.back() > INT32_MAX) return too_many_bytes();
+  if (offsets.back() > INT32_MAX) return batch_too_large();
   MutableBuffer narrow(offsets.size() * 4);
   for (size_t i = 0; i < offsets.size(); ++i) narrow.as<int32_t>()[i] = static_cast<int32_t>(offsets[i]);
   return make_bytes(type, count, std::move(narrow).freeze(), std::move(bytes), std::move(validity));

@@ -142,11 +142,7 @@ class Reader : public ColumnReader {
     auto& offsets = lists->offsets;
     size_t count = offsets.size() - 1;
     bool narrow = type->id == TypeId::List;
-    if (narrow && offsets.back() > INT32_MAX)
-      return fail(kNotSupported,
-                  fmt::format("loading a batch of {} lists would require creating an array with over i32::MAX items "
-                              "and we don't yet support returning smaller than requested batches",
-                              count));
+    if (narrow && offsets.back() > INT32_MAX) return batch_too_large();
     auto items = TRY(read(field.children[0], type->item()->type, lists->items, columns, bytes));
     if (!items) return nullptr;
     Buffer stored = narrow ? Buffer::adopt(std::vector<int32_t>(offsets.begin(), offsets.end()))

@@ -256,22 +256,27 @@ class PageReader {
     return {};
   }
 
-  // Returns null if bytes are missing.
+  // Returns null if bytes are missing. Two reads of one file may want its dictionary in different types: the first
+  // one's is cached.
   Result<std::shared_ptr<const PageIndex>> page_index(const encodings::MiniBlockLayout& layout) {
-    if (auto known = page_.index->peek()) return known;
+    auto is_ours = [&](const PageIndex& index) { return !index.dictionary || *index.dictionary->type == *type_; };
+    auto known = page_.index->peek();
+    if (known && is_ours(*known)) return known;
     std::vector<ByteRange> wanted = {TRY(buffer(0))};
     bool has_dictionary = layout.has_dictionary(), has_rows = layout.repetition_index_depth() > 0;
     if (has_dictionary) wanted.push_back(TRY(buffer(2)));
     if (has_rows) wanted.push_back(page_.buffers.back());
     auto stored = bytes_.get(wanted);
     if (!stored) return nullptr;
-    return page_.index->get([&]() -> Result<PageIndex> {
+    auto load = [&]() -> Result<PageIndex> {
       PageIndex index{TRY(read_table(layout, (*stored)[0], has_rows ? stored->back() : Buffer())), nullptr};
       if (!has_dictionary) return index;
       auto reader = TRY(ValueReader::open(layout.dictionary(), type_));
       index.dictionary = TRY(reader->read_block((*stored)[1], layout.num_dictionary_items()));
       return index;
-    });
+    };
+    known = TRY(page_.index->get(load));
+    return is_ours(*known) ? known : std::make_shared<const PageIndex>(TRY(load()));
   }
 
   Result<std::vector<PageIndex::Chunk>> read_table(const encodings::MiniBlockLayout& layout, const Buffer& table,
@@ -442,7 +447,7 @@ size_t StoredPage::index_memory() const {
   return buffers[0].size() / 2 * sizeof(PageIndex::Chunk) + dictionary;
 }
 
-uint64_t StoredPage::unpacked_size() const {
+uint64_t StoredPage::unpacked_size(bool is_dictionary) const {
   constexpr double kCode = 2;  // typical compression ratio of FSST
   double size = 0;
   for (const ByteRange& buffer : buffers) size += static_cast<double>(buffer.size());
@@ -452,11 +457,14 @@ uint64_t StoredPage::unpacked_size() const {
   if (values.has_fsst()) size *= kCode;
   // Compressed values can be of any size, but writers limit the size of pages.
   auto most = static_cast<double>(kPageBytes.value());
-  if (values.has_block())
+  if (values.has_block()) {
     size = std::max(size, most);
-  else if (blocks.num_dictionary_items() > 0 && buffers.size() > 2)
-    size += std::min(most, static_cast<double>(buffers[2].size()) / static_cast<double>(blocks.num_dictionary_items()) *
-                               static_cast<double>(blocks.num_items()));
+  } else if (blocks.num_dictionary_items() > 0 && buffers.size() > 2) {
+    double texts = static_cast<double>(buffers[2].size()) / static_cast<double>(blocks.num_dictionary_items()) *
+                   static_cast<double>(blocks.num_items());
+    // Those of dictionary columns end when their keys have so many.
+    size += is_dictionary ? texts : std::min(most, texts);
+  }
   return static_cast<uint64_t>(std::min(size, 1e15));
 }
 

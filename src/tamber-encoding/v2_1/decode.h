@@ -33,8 +33,8 @@ struct StoredPage {
 
   // The size of the index in bytes, also before it is loaded.
   size_t index_memory() const;
-  // Estimated size of all decoded values in bytes.
-  uint64_t unpacked_size() const;
+  // Estimated size of all decoded values in bytes. `is_dictionary`: whether the column's type is a dictionary.
+  uint64_t unpacked_size(bool is_dictionary) const;
 };
 
 // Decodes rows of a page: appends an array of `type` to `values`, and the levels to `levels`. `rows` are relative to

@@ -117,9 +117,7 @@ class Reader : public ColumnReader {
     if (lists.offsets.back() != static_cast<int64_t>(items->length))
       return damaged("lists of other items than their column has");
     bool narrow = type->id == TypeId::List;
-    if (narrow && items->length > INT32_MAX)
-      return fail(kInvalidInput,
-                  "A single batch had more than i32::MAX values and so a large container type is required");
+    if (narrow && items->length > INT32_MAX) return batch_too_large();
     Buffer offsets = narrow ? Buffer::adopt(std::vector<int32_t>(lists.offsets.begin(), lists.offsets.end()))
                             : Buffer::adopt(std::move(lists.offsets));
     return make_list(type, count, std::move(offsets), std::move(items), std::move(lists.validity));
@@ -186,8 +184,10 @@ bool is_packed(const Field& field) {
 
 Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::vector<ColumnRecord> columns) {
   std::vector<Column> stored(columns.size());
+  std::vector<const Field*> fields = find_columns(schema);
   for (size_t column = 0; column < columns.size(); ++column) {
     uint64_t rows = 0;
+    bool is_dictionary = column < fields.size() && fields[column]->type_id() == TypeId::Dictionary;
     stored[column].pages.reserve(columns[column].pages.size());
     for (PageRecord& record : columns[column].pages) {
       StoredPage page{.first_row = rows, .num_rows = record.num_rows};
@@ -197,7 +197,7 @@ Result<std::unique_ptr<ColumnReader>> read_columns(const Schema& schema, std::ve
         return damaged("a column has more rows than can be counted");
       for (const ByteRange& buffer : page.buffers)
         if (buffer.begin % 64 != 0) return damaged("a page does not lie where pages begin");
-      stored[column].sizes.push_back({page.num_rows, page.unpacked_size()});
+      stored[column].sizes.push_back({page.num_rows, page.unpacked_size(is_dictionary)});
       stored[column].unpacked_size += stored[column].sizes.back().unpacked;
       if (page.num_rows > 0) stored[column].pages.push_back(std::move(page));
     }

@@ -130,7 +130,7 @@ Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, cons
   auto tasks = TRY(index.rank(query, allowed, {}));
   std::vector<std::pair<double, uint64_t>> found;
   while (auto work = TRY(tasks->next())) {
-    auto batch = TRY((*work)());
+    auto batch = TRY((*work)()).batch;
     for (size_t i = 0; i < batch.num_rows; ++i)
       found.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
   }

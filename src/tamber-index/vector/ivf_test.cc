@@ -66,7 +66,7 @@ Found search(const Index& index, const VectorQuery& query, const RowSet& allowed
   auto tasks = index.rank(query, allowed, {}).value();
   std::vector<std::pair<float, uint64_t>> rows;
   while (auto work = tasks->next().value()) {
-    auto batch = (*work)().value();
+    auto batch = (*work)().value().batch;
     for (size_t i = 0; i < batch.num_rows; ++i)
       rows.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
   }

@@ -147,7 +147,7 @@ void BM_Tamber_Search(benchmark::State& state) {
     auto tasks = index->rank(VectorQuery{.vector = items, .partitions = {0, kProbes}}, nullptr, {}).value();
     std::vector<std::pair<float, uint64_t>> found;
     while (auto work = tasks->next().value()) {
-      auto batch = (*work)().value();
+      auto batch = (*work)().value().batch;
       for (size_t i = 0; i < batch.num_rows; ++i)
         found.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
     }

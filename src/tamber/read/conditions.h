@@ -1,4 +1,4 @@
-// Conditions of a filter as questions on one column.
+// Splits predicates into simple conditions on one column each, which indexes and zone maps can answer.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -6,11 +6,11 @@
 
 namespace tamber {
 
-// Conditions without a "not", of which one is true where this one is as wanted: nulls are neither true nor false. None
-// when there are no such conditions.
+// Negation pushdown: conditions without a NOT, at least one of which is true exactly where `condition` is true, or with
+// `wanted` = false, where it is false. Null is neither. Empty if there are no such conditions.
 std::vector<ExpressionPtr> alternatives(const ExpressionPtr& condition, bool wanted);
 
-// The column, or the member of a struct, that an expression is; null for all else.
+// The field that an expression refers to, if it is just a column or a member of a struct; null otherwise.
 const Field* field_of(const Schema& schema, const Expression& expression);
 
 }  // namespace tamber

@@ -12,7 +12,7 @@ namespace {
 
 using Kind = Expression::Kind;
 
-// So few rows are tested faster than another index is asked.
+// Testing so few rows is faster than asking another index.
 constexpr uint64_t kFewRows = 256;
 
 class Finder {
@@ -20,7 +20,7 @@ class Finder {
   Finder(const Dataset& dataset, IndexList records, uint64_t most, const TaskContext& context)
       : dataset_(dataset), records_(std::move(records)), most_(most), context_(context) {}
 
-  // The rows for which a condition may be true, or may be false; nothing when these may be any.
+  // The rows for which a condition may be true, or false if that is `wanted`. Nothing if every row may be one.
   Result<std::optional<CandidateRows>> find(const ExpressionPtr& condition, bool wanted) {
     const Expression& e = *condition;
     switch (e.kind) {
@@ -47,7 +47,7 @@ class Finder {
 
   Result<std::optional<CandidateRows>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
     std::optional<CandidateRows> found;
-    bool tested = false;  // some condition is left to be tested
+    bool tested = false;  // some conditions must be tested row by row
     auto add = [&](std::optional<CandidateRows> more) {
       if (!more) {
         tested = true;
@@ -60,7 +60,7 @@ class Finder {
     };
     auto few = [&] { return found && found->rows.size().value_or(UINT64_MAX) <= kFewRows; };
 
-    // Two bounds of one column make one range. Columns are asked before anything that is put together.
+    // Joins two bounds of one column to a range. Simple conditions come before nested ones.
     std::vector<Questions> single;
     std::vector<ExpressionPtr> rest;
     for (const ExpressionPtr& condition : conditions) {
@@ -84,7 +84,7 @@ class Finder {
     return found;
   }
 
-  // The rows that a condition names itself: _rowid = …, _rowid IN (…), and the same of _rowaddr.
+  // Conditions that list the rows themselves: _rowid = …, _rowid IN (…), and the same for _rowaddr.
   Result<std::optional<CandidateRows>> named_rows(const Expression& e, bool wanted) const {
     bool equal = e.kind == Kind::Binary && e.op == Operator::Equal;
     if ((!equal && e.kind != Kind::In) || e.negated == wanted || e.args[0]->kind != Kind::Column) return std::nullopt;
@@ -126,7 +126,7 @@ class Finder {
     return true;
   }
 
-  // Whether the question is now part of an earlier one: a range that had no bound on that side.
+  // Adds a bound to an earlier range of the same column that has none on that side. False if there is none.
   static bool joined(std::vector<Questions>& earlier, const Question& question) {
     auto& [index, query] = question;
     if (query.kind != IndexQuery::Kind::Range) return false;
@@ -149,7 +149,7 @@ class Finder {
     return query.range.lower && query.range.upper ? 1 : 2;
   }
 
-  // What to ask for a condition on one column; nothing when no index can tell.
+  // The index queries for a condition on one column. Empty if no index can answer it.
   Questions questions(const ExpressionPtr& condition, bool wanted) {
     if (condition->kind == Kind::And || condition->kind == Kind::Or || condition->kind == Kind::Not) return {};
     Questions asked;
@@ -174,7 +174,7 @@ class Finder {
     return std::nullopt;
   }
 
-  // Null when it can't be opened.
+  // Null if it can't be opened.
   const TableIndex* open(const std::string& name) {
     auto [at, is_new] = open_.try_emplace(name);
     if (is_new) {

@@ -1,4 +1,4 @@
-// Finding the rows of a filter with indexes.
+// Predicate pushdown to scalar indexes: finds the rows that a filter may let through, without reading the table.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -8,14 +8,15 @@
 
 namespace tamber {
 
-// Rows by address: all that may fulfil a condition, whole fragments where nothing is known.
+// Rows by address. Has every row that fulfils the condition, and maybe others: a fragment that no index covers is in it
+// as a whole.
 struct CandidateRows {
   RowIdTreeMap rows;
-  RoaringBitmap exact;  // the fragments of which all these rows fulfil it
+  RoaringBitmap exact;  // fragments whose candidates all fulfil the condition, so they need no test
 };
 
-// Nothing when no index helps, or would list many more than `most` rows: then it is quicker to look at all rows. So it
-// is after an index failed, which is logged.
+// Nothing if no index helps, or if it would return many more than `most` rows, so that a full scan is faster. The same
+// after an index failed, which is logged.
 std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
                                        const TaskContext& context);
 

@@ -9,10 +9,10 @@
 namespace tamber {
 namespace {
 
-// Up to one row in so many, gathering them is faster than leaving the others out.
+// If at most one row in so many passes, take() is faster than filter().
 constexpr size_t kFew = 8;
 
-// A read of its own costs as much as some thousand bytes that are passed over.
+// A separate read costs as much as reading this many unwanted bytes.
 constexpr uint64_t kPassedOver = 4096;
 
 ArrowSchemaPtr with_row_columns(const Schema& columns, bool row_id, bool row_address) {
@@ -32,7 +32,7 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   filter.first_id_ = std::erase(paths, ColumnPath{std::string(kRowId)}) > 0;
   filter.first_address_ = std::erase(paths, ColumnPath{std::string(kRowAddress)}) > 0;
   filter.first_ = TRY(table.project(paths));
-  // Something has to tell how many rows there are.
+  // A batch without columns would not tell how many rows it has.
   if (paths.empty() && !filter.first_id_) filter.first_address_ = true;
   auto first = with_row_columns(filter.first_, filter.first_id_, filter.first_address_);
   filter.condition_ = TRY(bind_condition(condition, *first));
@@ -59,7 +59,7 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
 
 Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, FragmentReadOptions options) const {
   options.with_row_id = first_id_;
-  // Where deleted rows are left out, only addresses tell which rows remain.
+  // If deleted rows are dropped, only addresses tell which rows remain.
   options.with_row_address = first_address_ || fragment.record().deletion_file;
   Readers readers{TRY(fragment.open(first_, options)), {}};
   options.with_row_id = with_row_id_;
@@ -73,7 +73,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
   Bitmap keep = TRY(select(*condition_, batch));
   RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
   if (found.num_rows == 0) return make_empty(schema_);
-  std::vector<uint32_t> few;  // their places in the batch, if so
+  std::vector<uint32_t> few;  // their positions in the batch, if they are few
   if (found.num_rows <= batch.num_rows / kFew) {
     few.reserve(found.num_rows);
     keep.for_each_set([&](size_t i) { few.push_back(static_cast<uint32_t>(i)); });
@@ -83,15 +83,16 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
     if (sources_[i].first) found.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
   if (!rest) return found;
 
-  // Rows of a range are read with those between them when they are many; never when they are wide, or were listed one
-  // by one.
   const auto* range = rows.get_if<RowSelection::Range>();
-  const auto* listed = rows.get_if<Buffer>();
-  uint64_t count = range ? *range->end - *range->begin : listed->size() / sizeof(uint32_t);
+  Buffer listed = range ? Buffer() : TRY(rows.to_offsets());
+  uint64_t count = range ? *range->end - *range->begin : listed.size() / sizeof(uint32_t);
   RecordBatch others;
   uint64_t passed_over = kPassedOver * rest_.fields.size(), width = std::max<uint64_t>(rest->row_bytes(), 1);
-  bool apart = width > passed_over ? found.num_rows < batch.num_rows
-                                   : !few.empty() && (listed || count / found.num_rows > passed_over / width);
+  // Many narrow rows of a range are read with those between them. Wide rows, and those that were listed one by one, are
+  // read by themselves.
+  bool apart = width > passed_over
+                   ? found.num_rows < batch.num_rows
+                   : !few.empty() && (rows.get_if<Buffer>() || count / found.num_rows > passed_over / width);
   if (apart) {
     std::vector<uint32_t> offsets;
     offsets.reserve(found.num_rows);
@@ -99,7 +100,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
       if (batch.num_rows < count)
         offsets.push_back(offset_of(batch.columns.back()->as<uint64_t>()[i]));
       else
-        offsets.push_back(range ? static_cast<uint32_t>(*range->begin + i) : listed->as<uint32_t>()[i]);
+        offsets.push_back(range ? static_cast<uint32_t>(*range->begin + i) : listed.as<uint32_t>()[i]);
     });
     others = TRY(rest->read_all(RowSelection::offsets(std::move(offsets))));
   } else {
@@ -113,7 +114,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
 }
 
 uint32_t RowFilter::batch_size(bool remote) const {
-  // Of wide columns, the rows found may be many.
+  // Many rows may pass, and their other columns may be wide.
   return std::min(rows_of_batch(first_, remote), 8 * rows_of_batch(rest_, remote));
 }
 

@@ -1,4 +1,4 @@
-// What a scan does with a condition.
+// Late materialization: reads the columns of a predicate first, and the others only for the rows that pass.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -6,34 +6,33 @@
 
 namespace tamber {
 
-// Reads what a condition needs of every row, and all else only of the rows that it finds: none of it where it finds
-// none. Immutable; any thread may use it.
+// A predicate with the columns that a scan returns. Immutable; thread-safe.
 class RowFilter {
  public:
-  // Gives these columns of a table, then _rowid and _rowaddr where they are wanted.
+  // Returns the columns of `projection`, a part of the table's schema, then _rowid and _rowaddr if they are wanted.
   static Result<std::shared_ptr<const RowFilter>> make(const Schema& table, const ExpressionPtr& condition,
                                                        SchemaPtr projection, bool with_row_id, bool with_row_address);
 
-  // A fragment's columns for the condition, and the others if there are any.
+  // Readers of one fragment: for the predicate's columns, and for the others if there are any.
   struct Readers {
     FragmentReader first;
     std::optional<FragmentReader> rest;
   };
-  // The options tell how to read; which columns, the filter knows.
+  // Of the options, those that choose columns are ignored.
   Result<Readers> open(const FileFragment& fragment, FragmentReadOptions options) const;
 
-  // Those of a fragment's rows that are to be found, from a batch that the first reader gave for them.
+  // The rows that pass, with all columns. `batch` is what the first reader returned for `rows`.
   Result<RecordBatch> find(const RecordBatch& batch, const RowSelection& rows,
                            const std::optional<FragmentReader>& rest) const;
 
-  // How many rows make a good piece of work.
+  // A good number of rows for a batch.
   uint32_t batch_size(bool remote) const;
   std::string display() const { return condition_->display(); }
   const ExpressionPtr& condition() const { return condition_->source(); }
 
  private:
   struct Source {
-    bool first;
+    bool first;  // the reader
     size_t column;
   };
 
@@ -41,7 +40,7 @@ class RowFilter {
   Schema first_, rest_;
   bool first_id_ = false, first_address_ = false, with_row_id_ = false, with_row_address_ = false;
   ArrowSchemaPtr schema_;
-  std::vector<Source> sources_;  // of each column that comes out
+  std::vector<Source> sources_;  // of each column that is returned
 };
 
 }  // namespace tamber

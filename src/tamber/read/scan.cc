@@ -2,27 +2,26 @@
 
 #include <fmt/format.h>
 
-#include <deque>
-
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
 #include "tamber-table/paths.h"
 #include "tamber/dataset/fragment.h"
-#include "tamber/read/batches.h"
 #include "tamber/read/row_filter.h"
+#include "tamber/read/zone_maps.h"
 
 namespace tamber {
 namespace {
 
-// Looking at all rows is faster than fetching one of so many.
+// A full scan is faster than fetching one row in so many by an index.
 constexpr uint64_t kWorthAnIndex = 64;
 
-// Batches of long texts end here: as many as there are cores are in memory at the same time. Compaction writes pages of
-// them, and only where a hundred rows come together it notices that texts repeat.
+// Memory limit of a batch: each core has one. Not smaller, since compaction writes the pages of its files from these
+// batches, and needs a hundred rows at once to notice that texts repeat.
 constexpr uint64_t kMaxBytes = 16 << 20;
-// Columns that are read only for the rows found may take so many times as much: mostly these are few.
+// Columns that are read only for rows that pass the filter may take so many times as much, since mostly few do. So may
+// batches whose number of rows is given.
 constexpr uint64_t kTimesFound = 4;
 
 // A fragment, and which of its rows are wanted.
@@ -36,7 +35,7 @@ struct Part {
 struct OpenPart {
   const Part* part;
   RowFilter::Readers readers;
-  std::optional<std::vector<RowRange>> batches = {};  // that may have rows for the filter
+  std::optional<std::vector<RowRange>> pruned = {};  // the rows that may fulfil the filter, by statistics
 };
 
 // Rows of an open fragment: a range, or one by one.
@@ -93,7 +92,7 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   return parts;
 }
 
-// Bytes of a row as far as they can be told: of all its columns, and of the widest one.
+// Estimated bytes of a row: the sum of all columns, and the widest one.
 struct RowWidth {
   uint64_t sum = 0;
   uint64_t widest = 0;
@@ -122,7 +121,7 @@ class ScanTasks final : public BatchTasks {
     if (scheduler_) count_reads(context_.counters.get(), *scheduler_);
   }
 
-  // Over a network, as many batches as the store takes requests, or as fit into the buffer.
+  // For remote stores: as many batches as the store takes parallel requests, or as fit into the I/O buffer.
   size_t at_once() const override {
     const StoreTraits& store = dataset_.store()->traits();
     if (!store.remote) return compute_width();
@@ -137,42 +136,37 @@ class ScanTasks final : public BatchTasks {
     if (!scheduler_) TRY(begin());
     while (true) {
       if (read_)
-        if (auto batch = read_->next()) return TRY(tested(*std::move(batch)));
-      if (!selections_.empty()) {
-        rows_ = std::move(selections_.front());
-        selections_.pop_front();
-        at_row_ = 0;
-        read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.most_rows), limit_));
-        continue;
-      }
+        if (auto batch = read_->next()) return read_batch(*std::move(batch));
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
       reader_ = std::move(part->readers.first);
       if (reader_->physical_rows() == 0) continue;  // other writers leave fragments without rows
       rest_ = std::move(part->readers.rest);
-      tested_ = filter_ && !part->part->exact;
-      limit_ = batch_limit();
-      if (part->batches)
-        for (RowRange rows : *part->batches) selections_.push_back(RowSelection::range(rows.begin, rows.end));
-      else
-        selections_.push_back(select_rows(*part->part, *reader_));
+      tested_ = part->part->exact ? nullptr : filter_;
+      rows_ = part->pruned ? RowSelection::ranges(*std::move(part->pruned)) : select_rows(*part->part, *reader_);
+      at_row_ = 0;
+      read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.most_rows), batch_limit()));
     }
   }
 
  private:
-  Result<BatchWork> tested(FileBatch batch) {
-    if (!tested_) return std::move(batch.read);
-    RowSelection rows = TRY(rows_.slice(std::exchange(at_row_, at_row_ + batch.num_rows), batch.num_rows));
-    return [filter = filter_, rest = rest_, rows, read = std::move(batch.read)]() mutable -> Result<RecordBatch> {
-      return filter->find(TRY(read()), rows, rest);
-    };
+  BatchWork read_batch(FileBatch batch) {
+    uint64_t first = std::exchange(at_row_, at_row_ + batch.num_rows);
+    return read_in_parts(batch.num_rows,
+                         [reader = *reader_, rest = rest_, filter = tested_, rows = rows_, first,
+                          all = std::move(batch.read)](size_t begin, size_t count) mutable -> Result<RecordBatch> {
+                           RowSelection some = TRY(rows.slice(first + begin, count));
+                           // The whole batch is planned already. Parts of it are only read when it turns out to be too
+                           // large.
+                           RecordBatch read = TRY(all ? std::exchange(all, nullptr)() : reader.read_all(some));
+                           return filter ? filter->find(read, some, rest) : read;
+                         });
   }
 
   // For the fragment that is being read.
   BatchLimit batch_limit() const {
-    if (options_.batch_size) return {};
     RowSizes sizes;
-    sizes.add(reader_->row_sizes(), kTimesFound);
+    sizes.add(reader_->row_sizes(), options_.batch_size ? 1 : kTimesFound);
     if (rest_) sizes.add(rest_->row_sizes());
     return {kMaxBytes * kTimesFound, std::make_shared<const RowSizes>(std::move(sizes))};
   }
@@ -198,7 +192,7 @@ class ScanTasks final : public BatchTasks {
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
         if (filter_ && !part.exact) {
           OpenPart open{&part, TRY(filter_->open(part.fragment, read))};
-          if (!part.found && !part.live_rows) open.batches = prune_by_statistics(part.fragment, filter_->condition());
+          if (!part.found && !part.live_rows) open.pruned = prune_by_statistics(part.fragment, filter_->condition());
           return open;
         }
         return OpenPart{&part, {TRY(part.fragment.open(*options_.projection, read)), {}}};
@@ -217,12 +211,10 @@ class ScanTasks final : public BatchTasks {
   std::optional<LookAhead<OpenPart>> opening_;
   // Of the fragment that is being read.
   std::optional<FragmentReader> reader_, rest_;
-  std::deque<RowSelection> selections_;  // still to be read
-  std::optional<FragmentRead> read_;
-  BatchLimit limit_;
-  bool tested_ = false;
+  std::shared_ptr<const RowFilter> tested_;  // null: all rows are wanted
   RowSelection rows_;
   uint64_t at_row_ = 0;  // the place in the selection that its next batch begins with
+  std::optional<FragmentRead> read_;
 };
 
 class ScanNode final : public PlanNode {
@@ -269,10 +261,10 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
 
 }  // namespace
 
-// A batch that fits the second-level cache, and is large enough for its overhead not to show. Over a network a column
-// of it is a request, which should bring as much by itself.
+// A batch should fit the L2 cache, and be large enough to hide its overhead. On a remote store each of its columns is a
+// request, which should bring that much by itself.
 uint32_t rows_of_batch(const Schema& schema, bool remote) {
-  // Values that are worth a place of their own.
+  // Blob columns have large values.
   for (const Field& field : schema.fields)
     if (field.metadata.contains("tamber-encoding:blob")) return 32;
   RowWidth width = row_width(schema);

@@ -1,4 +1,4 @@
-// The source of nearly every read: fragments of a table, side by side.
+// Table scan: the source of nearly every query plan. Reads the fragments of a table in parallel.
 #pragma once
 
 #include "platform/engine/expression.h"
@@ -10,32 +10,35 @@
 
 namespace tamber {
 
-// How many rows of these columns make one batch a good piece of work, near or `remote`.
+// A good number of rows for a batch of these columns, on a local disk or `remote`.
 uint32_t rows_of_batch(const Schema& schema, bool remote);
 
 struct ScanOptions {
   SchemaPtr projection;                             // a part of the table's schema
-  FragmentList fragments = {};                      // all of the version's when not given
-  std::optional<RowRange> rows = {};                // of those not deleted, counted over the fragments
-  std::shared_ptr<const CandidateRows> found = {};  // no others are looked at; what indexes find when not given
-  std::optional<uint32_t> batch_size = {};          // what suits the columns' width when not given
-  std::optional<uint32_t> most_rows = {};           // of a batch, when its size is not given
+  FragmentList fragments = {};                      // default: all of the version
+  std::optional<RowRange> rows = {};                // LIMIT pushdown: counts live rows over all fragments
+  std::shared_ptr<const CandidateRows> found = {};  // reads only these; default: what indexes find for the condition
+  // Rows in a batch. Batches of long values have fewer, so that none takes much more than 64 MiB.
+  std::optional<uint32_t> batch_size = {};  // default: by the width of the columns
+  std::optional<uint32_t> most_rows = {};   // upper limit for that default
   bool with_row_id = false;
   bool with_row_address = false;
-  bool keep_deleted = false;                     // deleted rows too, without id and address; not with `rows` or `found`
-  bool use_indexes = true;                       // to find the rows of a condition
-  std::optional<uint64_t> io_buffer_bytes = {};  // how much is read ahead over a network
+  // Returns deleted rows, too, with null as id and address. Not with `rows` or `found`.
+  bool keep_deleted = false;
+  bool use_indexes = true;                       // to find the rows of the condition
+  std::optional<uint64_t> io_buffer_bytes = {};  // prefetch limit for remote stores
 };
 
-// Rows in the order of the fragments and within them. Nothing is opened before the first batch is asked for; fragments
-// are opened ahead of their rows. Counts "iops", "requests" and "bytes_read".
+// Returns rows in the order of the fragments, and within them in stored order. Fragments are opened from the first pull
+// on, some ahead of their rows. Counts "iops", "requests" and "bytes_read".
 PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
 
-// Those of the rows for which a condition over the table's columns, _rowid and _rowaddr is true. Only what the
-// condition reads is read of every row. The projection may be empty, to count rows.
+// Scan with predicate pushdown: only rows for which the condition, over the table's columns, _rowid and _rowaddr, is
+// true. Other columns than those of the condition are read for these rows alone. The projection may be empty, to count
+// rows.
 Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition);
 
-// Adds what was read through a scheduler to these; null when nobody counts.
+// Adds what a scheduler has read to the metrics, which may be null.
 void count_reads(Counters* counters, const ScanScheduler& scheduler);
 
 }  // namespace tamber

@@ -23,8 +23,8 @@
 namespace tamber {
 namespace {
 
-// Columns of values narrower than this are read before rows are sorted and counted off: to pick single values costs
-// more than to read them all.
+// Columns with values narrower than this are read before sort and limit: fetching single values would cost more than
+// reading all of them.
 constexpr size_t kNarrow = 10;
 
 bool contains(const std::vector<std::string>& names, std::string_view name) {
@@ -101,7 +101,7 @@ Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const s
 
 }  // namespace
 
-// What the filter comes to.
+// The filter, simplified.
 struct Scanner::Condition {
   ExpressionPtr expression;  // null: every row
   bool never = false;        // no row
@@ -124,16 +124,16 @@ struct Scanner::Condition {
   }
 };
 
-// All that is decided before a plan is made of it.
+// The decisions that a plan is built from.
 struct Scanner::Outline {
-  Condition among = {};                  // the rows that the source looks at
-  Condition found = {};                  // what a search found and may stay
+  Condition among = {};                  // prefilter, or the filter of a scan
+  Condition found = {};                  // postfilter of a search
   std::vector<std::string> output = {};  // dotted paths, columns that no table stores, and these:
   std::map<std::string, ExpressionPtr, std::less<>> computed = {};
   bool row_id = false, row_address = false;
-  SchemaPtr early = {};               // columns that the source gives
-  SchemaPtr late = {};                // read for the rows that are left in the end
-  std::optional<RowRange> rows = {};  // where those wanted are known beforehand; no others are read
+  SchemaPtr early = {};               // columns that the source reads
+  SchemaPtr late = {};                // columns that are read at the end, for the remaining rows
+  std::optional<RowRange> rows = {};  // limit pushdown: the source reads only these
   uint64_t skip = 0;
   std::optional<uint64_t> fetch = {};
 

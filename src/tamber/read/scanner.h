@@ -1,4 +1,4 @@
-// The one way to read a table.
+// Query builder: filters, projections, searches, sorting and limits over one version of a table.
 #pragma once
 
 #include <set>
@@ -18,70 +18,70 @@ struct Ordering {
   bool nulls_first = true;
 };
 
-// Which rows are wanted for their vectors.
+// Nearest-neighbour search (kNN).
 struct NearestQuery {
   std::string column;  // a dotted path
-  // The items of one vector, of any floating-point type for columns of such. For a column of lists of vectors, those of
-  // one or more end to end.
+  // The items of the query vector. Any floating-point type fits a column of floats. For a column of lists of vectors:
+  // one or more vectors, concatenated.
   ArrayPtr vector;
-  uint64_t count = 10;
-  std::optional<DistanceType> distance = {};  // that of the index when not given, L2 without one
+  uint64_t count = 10;                        // k
+  std::optional<DistanceType> distance = {};  // default: that of the index, L2 without one
   DistanceRange range = {};
 
-  // An index on the column is used when it measures this distance. It looks into so many partitions, and into more when
-  // they have too few rows.
+  // An index on the column is used if it was built for this distance type.
   bool use_index = true;
-  uint64_t partitions = 20;
-  std::optional<uint64_t> most_partitions = {};  // all when not given
-  std::optional<uint32_t> refine = {};           // so many times as many rows are compared exactly
-  std::optional<uint64_t> ef_search = {};        // rows that a graph search keeps in sight
-  bool only_indexed = false;                     // leaves out rows that no index has yet
+  uint64_t partitions = 20;                      // to search (nprobes); more if they have too few rows
+  std::optional<uint64_t> most_partitions = {};  // default: all
+  std::optional<uint32_t> refine = {};           // refine factor: count × this candidates are compared exactly
+  std::optional<uint64_t> ef_search = {};        // candidates that a graph search (HNSW) keeps
+  bool only_indexed = false;                     // skips rows that no index has yet
 };
 
-// What to read of a version. Set what is wanted and ask for a stream, a count or a plan:
+// A query. Set the fields you need, then call stream(), count() or plan():
 //
 //   Scanner scanner{dataset};
 //   scanner.columns = {"id", "name"};
 //   scanner.filter = "price < 10";
 //   auto stream = TRY(scanner.stream());
 //
-// Columns that only the output needs are read after the filter, for the rows that are left. A plain value; may be used
-// any number of times.
+// Late materialization: columns that only the output needs are read after filter, sort and limit. A plain value, which
+// can run any number of times.
 struct Scanner {
   Dataset dataset;
 
-  // Dotted paths, each a column of the output under that name; all columns when not given.
+  // Dotted paths; each becomes a column of that name. Default: all columns.
   std::optional<std::vector<std::string>> columns = {};
   // SQL text or an expression over the table's columns, _rowid and _rowaddr.
   std::variant<std::monostate, std::string, ExpressionPtr> filter = {};
-  // The nearest rows, the nearest first, with a column _distance behind the others. The filter may use it too, unless
-  // it decides beforehand which rows are searched.
+  // Returns the nearest rows, nearest first, with a column _distance behind the others. A postfilter may use it, too.
   std::optional<NearestQuery> nearest = {};
-  // Or the rows whose texts match, the best first, with a column _score. Needs a full-text index.
+  // Or full-text search: the rows that match, best first, with a column _score. Needs a full-text index.
   std::optional<FtsQuery> text = {};
-  std::optional<uint64_t> text_limit = {};  // rows that are found before the filter, if not `limit` and `offset`
-  float wand_factor = 1;                    // above 1 a text search is faster, and may miss some of the best rows
-  bool filter_first = false;
+  std::optional<uint64_t> text_limit = {};  // matches before a postfilter; default: offset + limit
+  float wand_factor = 1;                    // above 1 a text search is faster, but may miss some of the best rows
+  bool filter_first = false;                // prefilter: searches only rows that pass. Otherwise postfilter
   std::vector<Ordering> ordering = {};
   uint64_t offset = 0;
   std::optional<uint64_t> limit = {};
   bool with_row_id = false;       // column _rowid behind these
   bool with_row_address = false;  // column _rowaddr, last
-  FragmentList fragments = {};    // all when not given
+  FragmentList fragments = {};    // default: all
+  // Rows in a batch; fewer where values are long, see ScanOptions. Default: by the width of the columns.
   std::optional<uint32_t> batch_size = {};
-  bool strict_batch_size = false;               // gives all batches but the last exactly so many rows, 8192 if not told
-  bool use_scalar_index = true;                 // to find the rows of the filter
-  std::optional<uint64_t> io_buffer_size = {};  // bytes that are read ahead over a network
-  // Rows that were deleted since the last compaction come too, without _rowid, which must be wanted. Not for searches.
+  bool strict_batch_size = false;               // exactly `batch_size` (default 8192) rows in all batches but the last
+  bool use_scalar_index = true;                 // for the filter
+  std::optional<uint64_t> io_buffer_size = {};  // bytes; prefetch limit for remote stores
+  // Also returns rows that were deleted since the last compaction, with null as _rowid. Needs `with_row_id`; not for
+  // searches.
   bool include_deleted_rows = false;
-  // Behind `columns`: names, and SQL expressions over the table's columns and those that no table stores.
+  // Appended to `columns`: names and SQL expressions, also over _rowid, _rowaddr, _distance and _score.
   std::vector<std::pair<std::string, std::string>> computed_columns = {};
 
   Result<PlanNodePtr> plan() const;
   Result<BatchStreamPtr> stream(const TaskContext& context = {}) const;
-  // How many rows there are, whatever the limit.
+  // The number of rows that pass the filter. Ignores offset and limit.
   Result<uint64_t> count() const;
-  // Whether the filter lets every row through, as one does that is always true.
+  // Whether there is no filter, or one that is always true.
   Result<bool> selects_all() const;
 
  private:
@@ -101,7 +101,7 @@ struct Scanner {
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;
 };
 
-// With the memory that the collecting steps of a query have unless told otherwise.
+// The context with the default memory pool for sorts, unless it has one.
 TaskContext query_context(TaskContext context = {});
 
 }  // namespace tamber

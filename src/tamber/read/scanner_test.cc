@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "platform/arrow/builder.h"
+#include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/read/scan.h"
@@ -238,6 +241,37 @@ TEST(TakeRows, GivesThemInTheOrderOfTheirAddresses) {
   EXPECT_EQ(ids({}), "[]");
   EXPECT_NE(ids({row_address(9, 0)}).find("_rowaddr 38654705664 belongs to non-existent fragment: 9"),
             std::string::npos);
+}
+
+// Long values that pack well: a file of some kilobytes has 100 MiB of them.
+TEST(Scanner, BatchesEndBeforeTheyTakeTooMuchMemory) {
+  constexpr size_t kRows = 100, kLength = 1 << 20;
+  std::vector<int8_t> keys(kRows);
+  for (size_t i = 0; i < kRows; ++i) keys[i] = i % 2;
+  auto masks = make_dictionary(dictionary(int8(), binary()), kRows, Buffer::adopt(std::move(keys)),
+                               make_text({std::string(kLength, 'a'), std::string(kLength, 'b')}, binary()));
+  std::vector<float> places(kRows);
+  std::iota(places.begin(), places.end(), 0.f);
+  auto vectors = make_vectors(make_fixed(float32(), std::move(places)), 1).value();
+  for (const ArrayPtr& column : {masks, cast(masks, binary()).value()}) {
+    RecordBatch rows{schema({field("vector", vectors->type), field("mask", column->type)}), kRows, {vectors, column}};
+    Dataset table =
+        insert("memory:///" + make_uuid_text(), *stream_of(rows.schema, {rows}), {.version = FileVersion::V2_1})
+            .value();
+    Scanner all{table, {{"mask"}}}, given = all, nearest = all;
+    given.batch_size = 8192;
+    nearest.nearest = NearestQuery{"vector", make_fixed(float32(), std::vector<float>{0}), kRows};
+    for (auto& [scanner, most] : {std::pair(all, 16u), {given, 64u}, {nearest, 64u}}) {
+      auto stream = scanner.stream().value();
+      size_t found = 0;
+      while (auto batch = stream->next().value()) {
+        EXPECT_LE(batch->num_rows, most);
+        for (size_t i = 0; i < batch->num_rows; ++i, ++found)
+          ASSERT_TRUE(equal_rows(*batch->columns[0], i, *column, found)) << found;
+      }
+      EXPECT_EQ(found, kRows);
+    }
+  }
 }
 
 TEST(Scanner, Counts) {

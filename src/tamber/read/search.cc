@@ -21,43 +21,6 @@ Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const Task
   return rows;
 }
 
-// What one look at all parts of an index gives, by today's addresses.
-class RankTasks final : public BatchTasks {
- public:
-  RankTasks(ArrowSchemaPtr schema, std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts)
-      : schema_(std::move(schema)), parts_(std::move(parts)) {}
-
-  Result<std::optional<BatchWork>> next() override {
-    for (; at_ < parts_.size(); ++at_) {
-      auto work = TRY(parts_[at_].first->next());
-      if (work)
-        return BatchWork([work = *std::move(work), moves = parts_[at_].second, schema = schema_]() mutable {
-          return translate(work(), *moves, schema);
-        });
-    }
-    return std::nullopt;
-  }
-  size_t at_once() const override {
-    size_t most = 1;
-    for (const auto& part : parts_) most = std::max(most, part.first->at_once());
-    return most;
-  }
-
- private:
-  static Result<RecordBatch> translate(Result<RecordBatch> found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
-    RecordBatch batch = TRY(std::move(found));
-    std::vector<uint64_t> addresses;
-    addresses.reserve(batch.num_rows);
-    // Only rows that are still there were allowed.
-    for (uint64_t row : batch.column<uint64_t>(0)) addresses.push_back(moves.now(row));
-    return RecordBatch{schema, batch.num_rows, {make_fixed(uint64(), std::move(addresses)), batch.columns[1]}};
-  }
-
-  ArrowSchemaPtr schema_;
-  std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts_;
-  size_t at_ = 0;
-};
-
 class RankStream final : public BatchStream {
  public:
   RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions, ArrowSchemaPtr schema,
@@ -96,11 +59,24 @@ class RankStream final : public BatchStream {
 
  private:
   Result<> look() {
-    std::vector<std::pair<BatchTasksPtr, RowMovesPtr>> parts;
-    for (size_t i = 0; i < index_.parts.size(); ++i)
-      parts.emplace_back(TRY(index_.parts[i].index->rank(query_, before_[i], context_)), index_.parts[i].moves);
-    stream_ = run_parallel(schema_, std::make_unique<RankTasks>(schema_, std::move(parts)));
+    std::vector<BatchTasksPtr> parts;
+    for (size_t i = 0; i < index_.parts.size(); ++i) {
+      auto tasks = TRY(index_.parts[i].index->rank(query_, before_[i], context_));
+      parts.push_back(map_tasks(std::move(tasks), [moves = index_.parts[i].moves, schema = schema_](RecordBatch batch) {
+        return translate(batch, *moves, schema);
+      }));
+    }
+    stream_ = run_parallel(schema_, chain_tasks(std::move(parts)));
     return {};
+  }
+
+  // To today's addresses.
+  static Result<RecordBatch> translate(const RecordBatch& found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
+    std::vector<uint64_t> addresses;
+    addresses.reserve(found.num_rows);
+    // Only rows that are still there were allowed.
+    for (uint64_t row : found.column<uint64_t>(0)) addresses.push_back(moves.now(row));
+    return RecordBatch{schema, found.num_rows, {make_fixed(uint64(), std::move(addresses)), found.columns[1]}};
   }
 
   // Whether there may be more in partitions that were not looked into yet, twice as many each time. Below a greatest

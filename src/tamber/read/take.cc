@@ -18,9 +18,11 @@
 namespace tamber {
 namespace {
 
-// The columns of a table by row address. Opens each fragment when its first row is wanted, and leaves the first ones
-// open for the next rows: a search may find some in every fragment, and each open file takes a descriptor. Any thread
-// may use it.
+// What one batch of late columns may take in memory.
+constexpr uint64_t kMaxBytes = 64 << 20;
+
+// Random access to some columns by row address. Opens fragments on demand and keeps up to kMaxOpen of them open: a
+// search may find rows in every fragment, and each open file takes a descriptor. Thread-safe.
 class RowFetcher {
  public:
   RowFetcher(Dataset dataset, Schema columns, std::shared_ptr<Counters> counters = {})
@@ -30,8 +32,10 @@ class RowFetcher {
         scheduler_(dataset_.store()) {}
   ~RowFetcher() { count_reads(counters_.get(), scheduler_); }
 
-  // Rows in the order of the addresses. With `live`, tells which of them are not deleted; null rows are not.
-  Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr) {
+  // Rows in the order of the addresses. Sets `live` to the rows that are neither deleted nor null. Fails with
+  // kBatchTooLarge before it reads several rows that take more than `max_bytes` by the estimate of their files.
+  Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr,
+                            uint64_t max_bytes = UINT64_MAX) {
     struct Group {
       uint32_t fragment;
       std::vector<uint32_t> offsets;
@@ -61,8 +65,14 @@ class RowFetcher {
       offsets.push_back(static_cast<uint32_t>(addresses[i]));
     }
     size_t width = std::max(dataset_.store()->traits().at_once, compute_width());
-    auto parts = TRY(load_all(groups.size(), width,
-                              [&](size_t i) { return read(groups[i].fragment, std::move(groups[i].offsets)); }));
+    std::atomic<uint64_t> bytes = 0;
+    auto parts = TRY(load_all(groups.size(), width, [&](size_t i) -> Result<RecordBatch> {
+      auto& [fragment, offsets] = groups[i];
+      auto reader = TRY(open(fragment, offsets[0]));
+      bytes += reader->row_bytes() * offsets.size();
+      if (bytes > max_bytes && addresses.size() > 1) return batch_too_large();
+      return reader->read_all(RowSelection::offsets(std::move(offsets)));
+    }));
     RecordBatch batch;
     if (parts.size() == 1 && !any_null) {
       batch = std::move(parts[0]);
@@ -95,7 +105,8 @@ class RowFetcher {
     return schema(std::move(fields));
   }
 
-  Result<RecordBatch> read(uint32_t fragment, std::vector<uint32_t> offsets) {
+  // `row`, the first one that is wanted, is for the error message.
+  Result<std::shared_ptr<const FragmentReader>> open(uint32_t fragment, uint32_t row) {
     auto once = std::make_shared<Once<FragmentReader>>();
     {
       std::lock_guard lock(mutex_);
@@ -105,14 +116,13 @@ class RowFetcher {
       else if (readers_.size() < kMaxOpen)
         readers_.emplace(fragment, once);
     }
-    auto reader = TRY(once->get([&]() -> Result<FragmentReader> {
+    return once->get([&]() -> Result<FragmentReader> {
       auto found = dataset_.fragment(fragment);
       if (!found)
         return fail(kInvalidInput, fmt::format("_rowaddr {} belongs to non-existent fragment: {}",
-                                               row_address(fragment, offsets[0]), fragment));
+                                               row_address(fragment, row), fragment));
       return found->open(columns_, {.with_row_address = true, .keep_deleted = true, .scheduler = scheduler_});
-    }));
-    return reader->read_all(RowSelection::offsets(std::move(offsets)));
+    });
   }
 
   Dataset dataset_;
@@ -145,22 +155,30 @@ class TakeNode final : public MapNode {
  protected:
   Result<Map> start(const TaskContext& context) const override {
     return [fetcher = std::make_shared<RowFetcher>(dataset_, *late_, context.counters), schema = schema_,
-            address = address_](RecordBatch batch) -> Result<RecordBatch> {
+            address = address_](RecordBatch batch) -> Result<BatchStep> {
       if (batch.num_rows == 0) return make_empty(schema);
-      const Array& addresses = *batch.columns[address];
-      Bitmap live;
-      auto late = TRY(fetcher->fetch(addresses.as<uint64_t>(), addresses.validity, &live));
-      batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
-      batch.schema = schema;
-      if (!live.present()) return batch;
-      // An index may still name rows that were deleted since. Rows without an address only lack these columns.
-      BitmapBuilder keep(batch.num_rows);
-      for (size_t i = 0; i < batch.num_rows; ++i) keep.append(live[i] || addresses.is_null(i));
-      return filter(batch, std::move(keep).finish());
+      size_t rows = batch.num_rows;
+      return read_in_parts(rows, [=, batch = std::move(batch)](size_t begin, size_t count) {
+        return add_late_columns(*fetcher, batch.slice(begin, count), address, schema);
+      })();
     };
   }
 
  private:
+  static Result<RecordBatch> add_late_columns(RowFetcher& fetcher, RecordBatch batch, size_t address,
+                                              const ArrowSchemaPtr& schema) {
+    ArrayPtr addresses = batch.columns[address];
+    Bitmap live;
+    auto late = TRY(fetcher.fetch(addresses->as<uint64_t>(), addresses->validity, &live, kMaxBytes));
+    batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
+    batch.schema = schema;
+    if (!live.present()) return batch;
+    // An index may still name rows that were deleted since. Rows without an address only lack these columns.
+    BitmapBuilder keep(batch.num_rows);
+    for (size_t i = 0; i < batch.num_rows; ++i) keep.append(live[i] || addresses->is_null(i));
+    return filter(batch, std::move(keep).finish());
+  }
+
   Dataset dataset_;
   SchemaPtr late_;
   size_t address_;

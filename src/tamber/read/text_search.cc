@@ -23,7 +23,8 @@ struct ScoredRow {
 };
 using Scores = std::vector<ScoredRow>;  // by row, each once
 
-// Merge join of two searches. Rows that only one has stay where that is wanted; sum(left, right) scores the others.
+// Merge join of two results. sum(left, right) is the score of rows that both have; the flags say whether to keep the
+// others.
 template <class Sum>
 Scores merge(const Scores& left, const Scores& right, bool keep_left, bool keep_right, Sum&& sum) {
   Scores result;
@@ -62,7 +63,7 @@ Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr
   return project(std::move(rows), std::move(columns));
 }
 
-// Puts the results of several searches together, row by row.
+// Combines the scores of several searches, row by row.
 class CombineNode final : public PlanNode {
  public:
   using Combine = std::function<Scores(std::span<Scores> found)>;
@@ -131,8 +132,8 @@ class CombineNode final : public PlanNode {
   Combine combine_;
 };
 
-// Finds the indexes once, and plans each node of a query. With a limit it gives so many rows, the best first; without
-// one all of them in any order, for the parts of other queries.
+// Plans the nodes of a query. With a limit, a plan returns that many rows, best first; without one, all matches in any
+// order, as input of other nodes.
 class TextPlanner {
  public:
   TextPlanner(const Dataset& dataset, float wand_factor, ExpressionPtr filter, FragmentList fragments)

@@ -1,4 +1,4 @@
-// Full-text queries over the columns of a table: words and phrases, alone or put together.
+// Full-text search (FTS) over the columns of a table: match, phrase, boost, multi-match and boolean queries.
 #pragma once
 
 #include <variant>
@@ -8,18 +8,18 @@
 
 namespace tamber {
 
-// Words, in one column.
+// Matches words in one column, ranked by BM25.
 struct MatchQuery {
-  std::optional<std::string> column = {};  // every column with a full-text index when not given
+  std::optional<std::string> column = {};  // default: every column with a full-text index
   std::string terms;
-  float boost = 1;               // what scores are multiplied with
-  uint32_t fuzziness = 0;        // characters of each word that may be wrong
-  uint64_t max_expansions = 50;  // words that those with typos may be meant for, all together
-  bool all = false;              // each word must occur
-  uint32_t prefix_length = 0;    // bytes of a word that must be right
+  float boost = 1;               // factor for the scores
+  uint32_t fuzziness = 0;        // maximum edit distance of each word
+  uint64_t max_expansions = 50;  // limit of the indexed words that fuzzy matching considers, for all terms together
+  bool all = false;              // AND: every word must occur. Otherwise OR
+  uint32_t prefix_length = 0;    // bytes at the start of a word that must match exactly
 };
 
-// Words one behind the other, each up to `slop` further than typed.
+// Matches words one after the other, each at most `slop` positions later than in the query.
 struct PhraseQuery {
   std::optional<std::string> column = {};
   std::string terms;
@@ -28,18 +28,18 @@ struct PhraseQuery {
 
 struct FtsQuery;
 
-// What `positive` finds. Rows that `negative` finds too lose that score, multiplied with `negative_boost`.
+// The matches of `positive`. If `negative` matches, too, its score × `negative_boost` is subtracted.
 struct BoostQuery {
   std::shared_ptr<const FtsQuery> positive, negative;
   float negative_boost = 0.5;
 };
 
-// In several columns; the best score counts.
+// Several columns; a row gets its best score.
 struct MultiMatchQuery {
   std::vector<MatchQuery> match_queries;
 };
 
-// Scores of `must` and `should` are added up. Where something must be found, `should` finds no further rows.
+// Adds up the scores of `must` and `should`. If there is a `must`, `should` only affects scores.
 struct BooleanQuery {
   std::vector<FtsQuery> should = {}, must = {}, must_not = {};
 };
@@ -48,22 +48,21 @@ struct FtsQuery {
   std::variant<MatchQuery, PhraseQuery, BoostQuery, MultiMatchQuery, BooleanQuery> node;
 };
 
-// Whether a match or a phrase names no column.
+// Whether any match or phrase has no column.
 bool has_missing_column(const FtsQuery& query);
-// The query with these columns, which have an index, where none is named: a match then looks into all of them.
+// Fills in missing columns: `columns` are those with an index, and a match searches all of them.
 Result<FtsQuery> fill_columns(const FtsQuery& query, std::span<const std::string> columns);
-// What was typed, for those who rank results by it. Empty for boolean queries.
+// The text of the query, for rerankers. Empty for boolean queries.
 std::string query_text(const FtsQuery& query);
 
 inline constexpr std::string_view kScore = "_score";
 const ArrowFieldPtr& score_field();
 
-// The full-text index of a column. Nothing when there is none.
+// The full-text index of a column. Nothing if there is none.
 Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::string_view column);
 
-// The rows whose texts match, the best first: _rowaddr and _score. Scores are those of BM25, whether or not an index
-// has the rows yet. A filter, which may be null, decides beforehand which rows are searched. See TextQuery for the
-// last.
+// Returns the matching rows as _rowaddr and _score (BM25), best first. Also searches rows that the index doesn't have
+// yet. `filter` is a prefilter and may be null. For `wand_factor` see TextQuery.
 Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, std::optional<uint64_t> limit,
                                  const ExpressionPtr& filter = {}, const FragmentList& fragments = {},
                                  float wand_factor = 1);
