@@ -336,12 +336,12 @@ Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options)
 }
 
 Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string>>& columns) {
-  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); }));
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, columns); }, {.conflicts = 0}));
   return {};
 }
 
 Result<> Table::add_columns(const ColumnFunction& function) {
-  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); }));
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); }, {.conflicts = 0}));
   return {};
 }
 

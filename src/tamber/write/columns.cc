@@ -13,6 +13,7 @@
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/next_version.h"
+#include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/write/fragments.h"
 #include "tamber/write/updater.h"
@@ -49,17 +50,52 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
   return std::make_shared<const Schema>(std::move(merged));
 }
 
-// The fragment with the data file that an earlier attempt wrote. nullopt if there is none, or if it no longer fits.
-Result<std::optional<Fragment>> saved_columns(const FileFragment& fragment, ColumnCheckpoint& checkpoint) {
-  auto saved = TRY(checkpoint.load_fragment(static_cast<uint32_t>(fragment.id())));
-  if (!saved || saved->files.empty()) return std::nullopt;
+// The fragment with the data file that an earlier attempt wrote. nullopt if that no longer fits.
+Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, const Fragment& saved) {
+  if (saved.files.empty()) return std::nullopt;
   Fragment now = fragment.record();
-  now.files.push_back(saved->files.back());
+  now.files.push_back(saved.files.back());
   // Other columns may have got these field ids since.
   int32_t known = fragment.dataset().manifest()->max_field_id();
-  if (now.files != saved->files || std::ranges::min(now.files.back().fields) <= known) return std::nullopt;
+  if (now.files != saved.files || std::ranges::min(now.files.back().fields) <= known) return std::nullopt;
   if (!TRY(fragment.dataset().store()->exists(fragment.path_of(now.files.back())))) return std::nullopt;
   return now;
+}
+
+// The new data files of a write. After a conflict, most of them can be used again.
+class WrittenColumns {
+ public:
+  explicit WrittenColumns(const Dataset& dataset) : files_(dataset.place()) {}
+
+  void add(const Fragment& before, const Fragment& now) {
+    files_.add_last(before, now);
+    fragments_.insert_or_assign(now.id, now);
+  }
+  // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
+  Result<std::optional<Fragment>> find(const FileFragment& fragment) {
+    auto found = fragments_.find(fragment.id());
+    if (found == fragments_.end()) return std::nullopt;
+    auto usable = TRY(with_saved_file(fragment, found->second));
+    if (usable) return usable;
+    Fragment stale;
+    stale.files = {found->second.files.back()};
+    remove_files(*fragment.dataset().store(), fragment.dataset().base(), {stale});
+    fragments_.erase(found);
+    return std::nullopt;
+  }
+  Result<Dataset> after(Result<Dataset> made) { return files_.after(std::move(made)); }
+
+ private:
+  NewFiles files_;
+  std::map<uint64_t, Fragment> fragments_;  // with their new file, by id
+};
+
+// Runs a write again after conflicts, on the newest version.
+template <class Write>
+Result<Dataset> repeat(const Dataset& dataset, const Write& write) {
+  WrittenColumns done(dataset);
+  Dataset newest = dataset;
+  return write_to_newest(newest, {}, [&](const Dataset& now) { return done.after(write(now, done)); });
 }
 
 Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordBatch& rows,
@@ -73,29 +109,33 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
 }
 
 // Writes a data file with the new columns for each fragment. They have the field ids of `written`, or new ones.
-Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function, NewFiles& files,
-                                            SchemaPtr written = nullptr) {
+Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
+                                            WrittenColumns& done, SchemaPtr written = nullptr) {
   if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
   std::vector<Fragment> fragments;
   for (const FileFragment& fragment : dataset.fragments()) {
     // Fragments without rows are left out: without a file, columns that can't be null could not be read.
     if (TRY(fragment.count_rows()) == 0) continue;
-    if (function.checkpoint)
-      if (auto saved = TRY(saved_columns(fragment, *function.checkpoint))) {
-        fragments.push_back(*std::move(saved));
-        continue;
-      }
+    std::optional<Fragment> saved = TRY(done.find(fragment));
+    if (!saved && function.checkpoint)
+      if (auto earlier = TRY(function.checkpoint->load_fragment(static_cast<uint32_t>(fragment.id()))))
+        saved = TRY(with_saved_file(fragment, *earlier));
+    if (saved) {
+      fragments.push_back(*std::move(saved));
+      continue;
+    }
     Updater updater = TRY(Updater::open(
         fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
     ColumnCheckpoint::BatchKey key{static_cast<uint32_t>(fragment.id()), 0};
     for (; auto batch = TRY(updater.next()); ++key.batch_number)
       TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
     fragments.push_back(TRY(updater.finish()));
-    if (function.checkpoint && fragments.back().files.size() > fragment.record().files.size())
+    written = updater.write_schema();
+    if (fragments.back().files.size() == fragment.record().files.size()) continue;
+    if (function.checkpoint)
       TRY(function.checkpoint->save_fragment(fragments.back()));
     else
-      files.add_last(fragment.record(), fragments.back());
-    written = updater.write_schema();
+      done.add(fragment.record(), fragments.back());
   }
   return fragments;
 }
@@ -125,9 +165,14 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
   return commit(dataset, {.read_version = dataset.version(), .operation = std::move(operation)});
 }
 
-}  // namespace
+Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& function, WrittenColumns& done) {
+  TRY(check_new_names(*dataset.schema(), function.columns->fields));
+  SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
+  return commit_columns(dataset, TRY(write_columns(dataset, function, done)), std::move(schema));
+}
 
-Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns) {
+Result<Dataset> add_expressions(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns,
+                                WrittenColumns& done) {
   Planner planner(dataset.schema()->to_arrow());
   std::vector<ExpressionPtr> parsed;
   // If all values are null, no files need to be written.
@@ -163,7 +208,13 @@ Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<st
     for (const auto& expression : expressions) computed.columns.push_back(TRY(compute(*expression, rows)));
     return computed;
   };
-  return add_columns(dataset, ColumnFunction{output, values, std::move(inputs)});
+  return add_computed(dataset, {output, values, std::move(inputs)}, done);
+}
+
+}  // namespace
+
+Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns) {
+  return repeat(dataset, [&](const Dataset& now, WrittenColumns& done) { return add_expressions(now, columns, done); });
 }
 
 Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls) {
@@ -177,10 +228,7 @@ Result<Dataset> add_columns(const Dataset& dataset, const ArrowSchema& nulls) {
 }
 
 Result<Dataset> add_columns(const Dataset& dataset, const ColumnFunction& function) {
-  TRY(check_new_names(*dataset.schema(), function.columns->fields));
-  SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
-  NewFiles files(dataset.place());
-  return files.after(commit_columns(dataset, TRY(write_columns(dataset, function, files)), std::move(schema)));
+  return repeat(dataset, [&](const Dataset& now, WrittenColumns& done) { return add_computed(now, function, done); });
 }
 
 Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
@@ -192,7 +240,7 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
     if (read.num_rows == rows.num_rows) return read;
     return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
   };
-  NewFiles files(dataset.place());
+  WrittenColumns files(dataset);
   auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}, files));
   if (!TRY(reader.at_end())) return fail(kInvalidInput, "Stream produced more values than expected for dataset");
   return files.after(commit_columns(dataset, std::move(fragments), std::move(schema)));
@@ -250,7 +298,7 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
       values.columns.push_back(TRY(cast(rows.columns[i], casts.columns->fields[i]->type)));
     return values;
   };
-  NewFiles files(dataset.place());
+  WrittenColumns files(dataset);
   auto fragments = TRY(write_columns(dataset, casts, files, std::make_shared<const Schema>(std::move(written))));
   drop_unread_files(fragments, changed);
   return files.after(commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed))));

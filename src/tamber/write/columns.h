@@ -7,6 +7,9 @@
 
 namespace tamber {
 
+// Adding columns that are computed from others is repeated after conflicts (retry.h), but only for fragments that
+// others added or changed. The other functions fail with kRetryableCommitConflict.
+
 // Adds columns, each given by a name and an SQL expression over the existing ones. If all are typed nulls, such as
 // "CAST(NULL AS INT)", only the schema is written.
 Result<Dataset> add_columns(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns);

@@ -133,7 +133,6 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
                     {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}})
           .value();
     };
-    Dataset tables[2] = {make_table(client), make_table(std::make_shared<MeetingStore>())};
     auto compact = [&]() -> std::pair<std::string, Write> {
       CompactionOptions options{.target_rows_per_fragment = below(2) ? 12u : 24u, .defer_index_remap = below(2) == 0};
       return {"compact", [=](const Dataset& t) -> Result<Dataset> { return TRY(compact_files(t, options)).dataset; }};
@@ -185,19 +184,27 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
         default: return compact();
       }
     };
-    // Some history, with an index.
-    for (int step = 0; step < 3; ++step) {
-      auto [what, make] =
-          step == 1 ? std::pair<std::string, Write>{"index",
-                                                    [](const Dataset& t) {
-                                                      return create_index(t, {.column = "n", .replace = true});
-                                                    }}
-                    : std::pair<std::string, Write>{"delete", [id = below(24)](const Dataset& t) {
-                                                      return delete_rows(t, fmt::format("id = {}", id));
-                                                    }};
-      for (Dataset& table : tables) table = make(table).value();
-    }
+    int64_t gone[] = {below(24), below(24)};
+    auto make_table_with_history = [&](std::shared_ptr<StoreClient> client = std::make_shared<MeetingStore>()) {
+      Dataset table = delete_rows(make_table(std::move(client)), fmt::format("id = {}", gone[0])).value();
+      table = create_index(table, {.column = "n", .replace = true}).value();
+      return delete_rows(table, fmt::format("id = {}", gone[1])).value();
+    };
+    Dataset tables[2] = {make_table_with_history(client), make_table_with_history()};
     auto [first_name, first] = write(1);
+    // A compaction carries over what others deleted.
+    auto deletes = [](const std::string& name) {
+      return name.starts_with("delete") || name.starts_with("update") || name == "merge";
+    };
+    bool only_deletes = deletes(first_name);
+    if (below(3) == 0) {  // two versions
+      std::string where = fmt::format("id % 7 = {}", below(7));
+      Write remove = [=](const Dataset& t) { return delete_rows(t, where); };
+      auto [name, next] = below(2) ? std::pair{"delete " + where, remove} : compact();
+      only_deletes = only_deletes && deletes(name);
+      first_name += ", " + name;
+      first = [first, next](const Dataset& t) -> Result<Dataset> { return next(TRY(first(t))); };
+    }
     auto [second_name, second] = below(3) ? write(2) : compact();
     SCOPED_TRACE(fmt::format("round {}: {}, then {}", round, first_name, second_name));
     Table before = rows_of({tables[0]});
@@ -215,12 +222,14 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     if (client->meet) continue;  // nothing was published
     ASSERT_TRUE(one) << one.error().display();
     Table after_first = rows_of({*one});
+    // These begin anew on the newest version by themselves.
+    bool reruns = second_name.starts_with("merge") || second_name == "grow";
+    auto one_by_one = [&] { return second(first(make_table_with_history()).value()); };
     if (!both) {
-      EXPECT_TRUE(both.error().is(kRetryableCommitConflict) || both.error().is(kCommitConflict))
+      EXPECT_TRUE(both.error().is(kRetryableCommitConflict) || both.error().is(kCommitConflict) ||
+                  (reruns && !one_by_one()))
           << both.error().display();
-      // A compaction carries over what others deleted.
-      bool deletes = first_name.starts_with("delete") || first_name.starts_with("update") || first_name == "merge";
-      EXPECT_FALSE(second_name == "compact" && deletes) << both.error().display();
+      EXPECT_FALSE(second_name == "compact" && only_deletes) << both.error().display();
       ++outcomes["refused"];
       continue;
     }
@@ -229,7 +238,10 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     bool replaces = second_name == "overwrite" || second_name == "restore";  // whatever was there
     auto expected =
         replaces ? rows_of({*alone}) : joined(before, after_first, rows_of({*alone}), *now.schema()->to_arrow());
-    bool merges = second_name.starts_with("merge");  // it begins anew on the newest version by itself
+    if (auto rerun = reruns ? one_by_one() : both; reruns && rerun) {
+      Table rows = rows_of({*rerun});
+      if (!expected || rows_of({now}) == rows) expected = rows;
+    }
     // Others learn from the stored transaction what became of the fragments.
     auto told = both->transaction().value();
     auto* deletion = std::get_if<op::Delete>(&told->operation);
@@ -239,7 +251,6 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
         EXPECT_EQ(both->fragment(fragment.id)->record().deletion_file, fragment.deletion_file);
     }
     Table seen = rows_of({now});  // no id twice
-    if (merges && !expected) continue;
     ASSERT_TRUE(expected) << "both changed one row";
     // A column goes when one of them drops it, and stays when one of them adds it.
     auto names = [](const Dataset& table) {

@@ -201,7 +201,7 @@ TEST(Writers, ReconcileOrSaySo) {
       {drop("id < 3"), set("id = 4", "14"), "3,5,14"},
       {more, set("true", "id + 10"), "9,10,11,12,13,14,15"},
       {grow("id"), drop("id = 0"), retry},
-      {more, grow("id"), retry},
+      {more, grow("id"), "0,1,2,3,4,5,9"},
       {grow("CAST(NULL AS INT)"), more, "0,1,2,3,4,5,9"},
       // The new rows would have no value where there must be one.
       {grow("id"), more, retry},
@@ -339,6 +339,25 @@ TEST(Columns, GoOnWhereTheirProgramStopped) {
   EXPECT_EQ(read(add_columns(changed, twice), {{"m", "n"}}),
             R"([{"m":0,"n":0},{"m":-1,"n":2},{"m":-2,"n":4},{"m":-3,"n":6},{"m":-5,"n":10}])");
   EXPECT_EQ(calls, 5);
+}
+
+TEST(Columns, AreComputedOnceForEachRowWhileOthersAddSome) {
+  Dataset table = make_table(), newest = table;
+  auto added = schema({field("n", int64())});
+  uint64_t computed = 0;
+  int next = 6;
+  ColumnFunction twice{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+                         if (next < 11) newest = TRY(add(newest, columns(), fmt::format(R"([{{"id":{}}}])", next++)));
+                         computed += rows.num_rows;
+                         std::vector<int64_t> values;
+                         for (int32_t id : rows.column<int32_t>(0)) values.push_back(2 * id);
+                         return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::move(values))}};
+                       }};
+  twice.reads = {{"id"}};
+  EXPECT_EQ(read(add_columns(table, twice), {{"n"}}),
+            R"([{"n":0},{"n":2},{"n":4},{"n":6},{"n":8},{"n":10},{"n":12},{"n":14},{"n":16},{"n":18},{"n":20}])");
+  EXPECT_EQ(computed, 11u);
+  EXPECT_EQ(count_files(table), 14u);  // seven fragments, each with two
 }
 
 TEST(Columns, TakeAnotherTypeOfTheirKind) {
