@@ -222,8 +222,13 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
   std::vector<FileFragment> fragments = dataset.fragments();
   // The order of rows after the compaction, by which indexes are updated.
   std::ranges::sort(fragments, {}, &FileFragment::id);
-  auto candidates = TRY(load_all(fragments.size(), dataset.store()->traits().at_once,
-                                 [&](size_t i) { return judge(dataset, fragments[i], options); }));
+  auto judge_one = [&](size_t i) { return judge(dataset, fragments[i], options); };
+  auto judge_recorded = [&](size_t i) -> std::optional<std::optional<Candidate>> {
+    if (!fragments[i].recorded_rows()) return std::nullopt;  // must be counted in the files
+    auto judged = judge_one(i);
+    return judged ? std::make_optional(*std::move(judged)) : std::nullopt;
+  };
+  auto candidates = TRY(load_missing(fragments.size(), dataset.store()->traits().at_once, judge_recorded, judge_one));
 
   std::vector<std::vector<Candidate>> runs;
   bool open = false;
