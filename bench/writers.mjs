@@ -1,9 +1,10 @@
 // Contention between writers of one table, each in its own process. `npm run bench` doesn't run it:
 //   node bench/writers.mjs add 40 20          40 processes add single rows for 20 s to a table on the local disk
-//   node bench/writers.mjs add 10 30 s3       the same in a bucket of the tests' S3 server
+//   node bench/writers.mjs add 10 30 s3       the same in a bucket that takes 20 ms for each request
 //   node bench/writers.mjs compact 3          a compaction beside a process that deletes rows, and either alone
 import { fork } from 'node:child_process';
 import { createRequire } from 'node:module';
+import { startBucket } from './bucket.mjs';
 
 const tamber = createRequire(import.meta.url)('..');
 const [, , what, ...args] = process.argv;
@@ -60,17 +61,13 @@ if (what === 'adding') {
   const next = () => (id = (id + 7919) % 600_000);
   await repeat(JSON.parse(args[0]), Number(args[1]), (table) => tamber.tableDelete.call(table, `id = ${next()}`), 4);
 } else if (what === 'add') {
-  const [writers, seconds, store] = [Number(args[0]), Number(args[1]), args[2]], after = [];
-  let place = { uri: directory, options: [] };
-  if (store) {
-    const { startS3 } = await import('../test/servers.js');
-    place = await startS3({ after: (end) => after.push(end) });
-    place = { uri: place.uri, options: place.options };
+  const seconds = Number(args[1]), row = ipc(arrow.tableFromArrays({ id: Int32Array.of(1) }));
+  const { uri, options } = args[2] ? await startBucket(20) : { uri: directory, options: [] };
+  for (const writers of [1, Number(args[0])]) {
+    const place = { uri: `${uri}/${writers}`, options };  // a new table each time, since large ones are slower
+    await tamber.tableCreate.call(await tamber.databaseNew(place.uri, options), 't', row, 'create');
+    await race(place, writers, seconds, row);
   }
-  const row = ipc(arrow.tableFromArrays({ id: Int32Array.of(1) }));
-  await tamber.tableCreate.call(await tamber.databaseNew(place.uri, place.options), 't', row, 'create');
-  await race(place, 1, seconds, row);
-  await race(place, writers, seconds, row);
   process.exit();
 } else if (what === 'compact') {
   const batch = items(20_000, 128);

@@ -203,7 +203,17 @@ std::string referenced_name(const StorePath& base, const StorePath& file) {
 Result<ManifestSummary> read_manifest_summary(const ObjectStore& store, const StorePath& path,
                                               std::optional<uint64_t> size) {
   Tail tail = TRY(read_tail(store, path, size));
-  auto message = TRY(decode<table::ManifestSummary>(tail.message().bytes()));
+  Buffer bytes = tail.message();
+  // Protobuf would copy the fragments as unknown fields.
+  google::protobuf::io::CodedInputStream stream(bytes.data(), static_cast<int>(bytes.size()));
+  MutableBuffer others;
+  for (int start = 0; uint32_t tag = stream.ReadTag(); start = stream.CurrentPosition()) {
+    if (!WireFormatLite::SkipField(&stream, tag)) break;
+    if (tag != kFragmentTag) others.append(bytes.data() + start, stream.CurrentPosition() - start);
+  }
+  bool whole = stream.CurrentPosition() == static_cast<int>(bytes.size()) && stream.ConsumedEntireMessage();
+  auto message = TRY(
+      decode<table::ManifestSummary>(whole ? std::span<const uint8_t>(others.data(), others.size()) : bytes.bytes()));
   return ManifestSummary{message.version(),
                          static_cast<uint64_t>(message.timestamp().seconds()) * 1'000'000'000 +
                              static_cast<uint64_t>(message.timestamp().nanos()),

@@ -78,7 +78,7 @@ class Upload {
   virtual Result<std::string> finish() = 0;
 };
 
-// Handle to an open directory. Writes go to this very directory, even if another one has taken its name since.
+// An open directory. Writes go to it even if another one has taken its name. They are durable when this is released.
 class DirectoryHandle {
  public:
   virtual ~DirectoryHandle() = default;

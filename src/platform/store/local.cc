@@ -104,6 +104,14 @@ Result<> move_file(const Directory& from, const StorePath& source, const Directo
   return std::unexpected(file_error(target, "renaming to this name", errno));
 }
 
+// Other writers may have seen a new object before its directory is synced. That can't be undone, so a failure is no
+// error.
+void sync_new(const Directory& directory, const StorePath& object) {
+  if (auto synced = directory.sync(); !synced)
+    log_warning(log_target::kStore, "{} is there, but might not survive a power cut: {}", file_name(object),
+                synced.error().display());
+}
+
 // A temporary file until publish() renames it into place.
 class NewFile final : public Upload {
  public:
@@ -150,18 +158,22 @@ class NewFile final : public Upload {
   Result<std::string> finish() override { return publish(IfExists::Replace); }
 
   Result<std::string> publish(IfExists if_exists) {
+    TRY(rename_into_place(if_exists));
+    if (!durable_) return "";
+    if (if_exists == IfExists::Fail)
+      sync_new(*directory_, path_);
+    else
+      TRY(directory_->sync());
+    return "";
+  }
+
+  // Doesn't sync the directory.
+  Result<> rename_into_place(IfExists if_exists) {
     if (durable_ && ::fsync(file_.get()) != 0) return std::unexpected(file_error(path_, "syncing", errno));
     auto moved = move_file(*directory_, temporary_, *directory_, path_, if_exists);
-    if (!moved && !has_its_name()) return std::unexpected(std::move(moved).error());
+    if (!moved && !has_its_name()) return moved;
     published_ = moved.has_value();
-    if (!durable_) return "";
-    auto synced = directory_->sync();
-    if (synced) return "";
-    // Other writers may have seen the new object already. That can't be undone, so report success.
-    if (if_exists == IfExists::Replace) return std::unexpected(std::move(synced).error());
-    log_warning(log_target::kStore, "{} is there, but might not survive a power cut: {}", file_name(path_),
-                synced.error().display());
-    return "";
+    return {};
   }
 
  private:
@@ -198,21 +210,25 @@ class LocalFolder final : public DirectoryHandle {
 
   // rmdir() fails if a directory isn't empty.
   ~LocalFolder() override {
+    if (durable_ && unsynced_) sync_new(*directory_, *unsynced_);
     if (remove_if_unused_ && ::rmdir(file_name(directory_->path()).c_str()) == 0)
       ::rmdir(file_name(directory_->path().parent()).c_str());
   }
 
   Result<std::string> put_new(std::string_view name, const Buffer& bytes) override {
-    auto file = TRY(NewFile::create(directory_, directory_->path().child(name), durable_));
+    StorePath path = directory_->path().child(name);
+    auto file = TRY(NewFile::create(directory_, path, durable_));
     TRY(file->write(0, bytes.bytes()));
-    auto published = file->publish(IfExists::Fail);
-    if (published) remove_if_unused_ = false;
-    return published;
+    TRY(file->rename_into_place(IfExists::Fail));
+    remove_if_unused_ = false;
+    unsynced_ = std::move(path);
+    return "";
   }
 
  private:
   std::shared_ptr<const Directory> directory_;
   bool durable_, remove_if_unused_;
+  std::optional<StorePath> unsynced_;  // the last new object
 };
 
 // Calls use(name, type) for each entry, type being DT_DIR, DT_REG or DT_LNK, until it returns false. A directory that

@@ -75,9 +75,17 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     if (newest) (void)newest->wait();
     return published;
   }
-  // Small files in the page cache: waking a thread would take longer.
+  // Small files in the page cache: waking a thread takes longer than to read some of them.
+  constexpr size_t kPart = 100;
+  auto parts = TRY(load_all((newer.size() + kPart - 1) / kPart, known.store()->traits().at_once,
+                            [&](size_t part) -> Result<std::vector<Published>> {
+                              std::vector<Published> published;
+                              for (size_t i = part * kPart; i < std::min((part + 1) * kPart, newer.size()); ++i)
+                                published.push_back(TRY(load(i)));
+                              return published;
+                            }));
   std::vector<Published> published;
-  for (size_t i = 0; i < newer.size(); ++i) published.push_back(TRY(load(i)));
+  for (auto& part : parts) std::ranges::move(part, std::back_inserter(published));
   return published;
 }
 
@@ -354,7 +362,7 @@ Result<std::optional<ManifestLocation>> find_own(const Dataset::Place& place, ui
   return summary.transaction_file == transaction_file ? std::optional(std::move(location)) : std::nullopt;
 }
 
-// nullopt if another writer published this version first.
+// nullopt if another writer published this version first. Durable once the folder is released.
 Result<std::optional<Dataset>> publish(const std::shared_ptr<const Dataset::Place>& place, NextVersion next,
                                        const Transaction& transaction, const std::string& transaction_file,
                                        NamingScheme scheme, DirectoryHandle* folder) {
@@ -460,6 +468,7 @@ class Commit {
     NextVersion version;
   };
 
+  bool keeps_its_transaction() const;
   Result<std::optional<Dataset>> look();
   Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
   Result<Dataset> publish(Next next, std::shared_ptr<DirectoryHandle> held,
@@ -478,26 +487,29 @@ class Commit {
 };
 
 Result<Dataset> Commit::attempt() {
-  // What others did is looked at while this waits for its turn, and only the last of it then. After a long time that
-  // may be thousands of versions.
+  // While this is held, no cleanup removes versions, and another table that takes this one's place is out of reach.
+  auto hold = [&]() -> Result<std::shared_ptr<DirectoryHandle>> {
+    bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
+    auto held = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
+    if (!held && held.error().is(kNotFound)) return dropped(newest_.base());
+    return held;
+  };
+  // Writers of a busy table should need their turn only for the last step. So everything that can be done before is
+  // done while others have theirs.
   WriterTurn turn(newest_);
-  for (bool near = false; !newest_.store()->traits().remote;) {
-    auto held = newest_.place()->versions.hold();
-    if (!held || !*held) break;
-    if (auto done = TRY(look())) return *std::move(done);
-    // It stays as it is unless deletions have to be joined.
-    if (near && transaction_file_.empty() && rebase_.deletions_to_join.empty() && !options_.moved_rows)
+  if (turn.has_queue() && !turn.begin_at_once()) {
+    auto held = TRY(hold());
+    if (auto done = TRY(look())) return *std::move(done);  // perhaps thousands of versions, after a long time
+    if (transaction_file_.empty() && keeps_its_transaction())
       transaction_file_ = TRY(write_transaction(*newest_.store(), newest_.base(), rebase_.transaction));
-    if (near) break;
-    held->reset();
-    near = turn.come_near();
+    held.reset();
+    turn.become_next();
+    held = TRY(hold());
+    if (auto done = TRY(look())) return *std::move(done);
+    held.reset();
+    turn.begin();
   }
-  turn.begin();
-  // From here on, a table that takes the place of this one is out of reach.
-  bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
-  auto folder = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
-  if (!folder && folder.error().is(kNotFound)) return dropped(newest_.base());
-  auto held = TRY(std::move(folder));
+  auto held = TRY(hold());
   auto looked = std::chrono::steady_clock::now();
   // Over a network, what we did travels while we learn what others did.
   std::optional<Task<std::string>> writing;
@@ -508,6 +520,12 @@ Result<Dataset> Commit::attempt() {
   if (auto done = TRY(look())) return *std::move(done);
   Next next = TRY(prepare(std::move(writing), held != nullptr));
   return publish(std::move(next), std::move(held), looked, turn);
+}
+
+// Whether the transaction will probably be committed as it is, whatever others publish first.
+bool Commit::keeps_its_transaction() const {
+  return rebase_.deletions_to_join.empty() && !options_.moved_rows &&
+         !std::holds_alternative<op::CreateIndex>(rebase_.transaction.operation);
 }
 
 // Checks for conflicts with versions that others published since the last look. Returns this write's own version if it
@@ -613,8 +631,9 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
   // Only over a network: nothing else keeps a table from being dropped, or cleaned up, during a slow put.
   bool quick =
       held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
-  held.reset();
+  // The next writer needn't wait until this version is durable.
   turn.end();
+  held.reset();
   if (!made) {
     may_be_own_ = newest_.store()->traits().remote && !newest_.store()->manifest_store();
     return fail(kVersionTaken, std::to_string(number));

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "tamber/commit/process_testing.h"
@@ -74,7 +75,7 @@ TEST_F(Processes, KilledAtAnyMomentAWriterLeavesAWholeTable) {
 constexpr int kWriters = 8;
 constexpr int kChanges = 15;
 
-// One of the writers that work on one table at once. Notes which rows it added and took away.
+// One of the writers that work on one table at once. Logs each change before it is tried, and when it is done.
 TEST_F(Processes, DISABLED_WriteWithOthers) {
   std::string number = getenv("TAMBER_TEST_NUMBER");
   std::ofstream log(folder_ + "/log" + number);
@@ -82,19 +83,20 @@ TEST_F(Processes, DISABLED_WriteWithOthers) {
   for (int i = 0; i < kChanges;) {
     auto fragments = table.fragments();
     auto& fragment = fragments[random_below(fragments.size())];
-    std::string file = fragment.record().files[0].path, added = fmt::format("{}.{}", number, i);
+    std::string file = fragment.record().files[0].path, name = fmt::format("{}.{}", number, i);
     std::vector<uint32_t> offsets;
     auto deletions = fragment.deletions().value();
     for (uint32_t offset = 0; offset < 10; ++offset)
       if ((!deletions || !deletions->contains(offset)) && random_below(4) == 0) offsets.push_back(offset);
     uint64_t kind = offsets.empty() ? 0 : random_below(3);
-    auto made = kind == 0   ? append(table, added)
-                : kind == 1 ? change(table, file, offsets)
-                            : change(table, file, offsets, added);
+    if (kind == 0) offsets.clear();
+    log << "try " << name << " " << kind << " " << file << " " << fmt::format("{}", fmt::join(offsets, " "))
+        << std::endl;
+    auto made = kind == 0   ? append(table, name)
+                : kind == 1 ? change(table, file, offsets, {}, true, name)
+                            : change(table, file, offsets, name);
     if (made) {
-      if (kind != 1) log << "+ " << added << "\n";
-      if (kind != 0)
-        for (uint32_t offset : offsets) log << "- " << file << " " << offset << "\n";
+      log << "done " << name << std::endl;
       table = *made;
       ++i;
     } else {
@@ -104,31 +106,67 @@ TEST_F(Processes, DISABLED_WriteWithOthers) {
   }
 }
 
+// The name of the change that made a version.
+std::string name_of_change(const Transaction& transaction) {
+  if (auto* append = std::get_if<op::Append>(&transaction.operation)) return append->fragments[0].files[0].path;
+  if (auto* update = std::get_if<op::Update>(&transaction.operation)) return update->new_fragments[0].files[0].path;
+  return std::get<op::Delete>(transaction.operation).predicate;
+}
+
+// Also when some are killed: then their last change is there as a whole, or not at all.
 TEST_F(Processes, ManyAtOnceLoseNothingAndDoNothingTwice) {
   std::string uri = folder_ + "/table";
   ASSERT_TRUE(create(uri, {new_rows("a"), new_rows("b"), new_rows("c")}));
   std::vector<pid_t> children;
-  for (int i = 0; i < kWriters; ++i) children.push_back(start("WriteWithOthers", folder_, std::to_string(i)));
+  int started = 0;
+  auto start_one = [&] { return start("WriteWithOthers", folder_, std::to_string(started++)); };
+  for (int i = 0; i < kWriters; ++i) children.push_back(start_one());
+  for (int killed = 0; killed < 2 * kWriters; ++killed) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(random_below(200)));
+    pid_t& child = children[random_below(children.size())];
+    kill(child, SIGKILL);
+    (void)join(child);
+    child = start_one();
+  }
   for (pid_t child : children) EXPECT_TRUE(join(child));
 
-  std::map<std::string, std::set<uint32_t>> expected = {{"a", {}}, {"b", {}}, {"c", {}}};
-  std::vector<std::pair<std::string, uint32_t>> deleted;
-  for (int i = 0; i < kWriters; ++i) {
+  struct Change {
+    std::string file;  // of the deleted rows
+    std::vector<uint32_t> offsets;
+    bool adds = false, done = false;
+  };
+  std::map<std::string, Change> changes;
+  for (int i = 0; i < started; ++i) {
     std::ifstream log(fmt::format("{}/log{}", folder_, i));
-    std::string kind, file;
-    for (uint32_t offset; log >> kind >> file;) {
-      if (kind == "+")
-        EXPECT_TRUE(expected.emplace(file, std::set<uint32_t>()).second);
-      else if (log >> offset)
-        deleted.emplace_back(file, offset);
+    for (std::string line, word, name; std::getline(log, line);) {
+      std::istringstream words(line);
+      words >> word >> name;
+      if (word == "done") {
+        changes[name].done = true;
+        continue;
+      }
+      Change change;  // the last one of this name: those before met a conflict
+      int kind;
+      words >> kind >> change.file;
+      change.adds = kind != 1;
+      for (uint32_t offset; words >> offset;) change.offsets.push_back(offset);
+      changes[name] = change;
     }
   }
-  for (auto& [file, offset] : deleted) EXPECT_TRUE(expected[file].insert(offset).second) << "deleted twice";
-  std::erase_if(expected, [](auto& one) { return one.second.size() == 10; });
-
+  std::map<std::string, std::set<uint32_t>> expected = {{"a", {}}, {"b", {}}, {"c", {}}}, seen;
+  std::set<std::string> made;
   Dataset table = Dataset::open(uri).value();
-  EXPECT_EQ(table.version(), 1u + kWriters * kChanges);
-  std::map<std::string, std::set<uint32_t>> seen;
+  for (uint64_t version = 2; version <= table.version(); ++version) {
+    std::string name = name_of_change(*table.checkout(version).value().transaction().value());
+    EXPECT_TRUE(made.insert(name).second) << name << " was done twice";
+    const Change& change = changes[name];
+    if (change.adds) expected[name];
+    for (uint32_t offset : change.offsets)
+      EXPECT_TRUE(expected[change.file].insert(offset).second) << "deleted twice in " << change.file;
+  }
+  for (auto& [name, change] : changes) EXPECT_TRUE(!change.done || made.contains(name)) << name << " is lost";
+  EXPECT_GE(made.size(), static_cast<size_t>(kWriters * kChanges));
+  std::erase_if(expected, [](auto& one) { return one.second.size() == 10; });
   for (auto& fragment : table.fragments()) {
     auto& rows = seen[fragment.record().files[0].path];
     if (auto deletions = fragment.deletions().value())
@@ -136,6 +174,17 @@ TEST_F(Processes, ManyAtOnceLoseNothingAndDoNothingTwice) {
   }
   EXPECT_EQ(seen, expected);
   EXPECT_EQ(table.fragments().size(), expected.size());
+}
+
+// Its lock is only released when it goes on, or is killed.
+TEST_F(Processes, ASuspendedWriterDelaysOthersOnlyOnce) {
+  Dataset table = create(folder_ + "/table", {new_rows("a")}).value();
+  table = append(table, "b").value();
+  auto its_turn = take_turn(transactions_folder(table.base()), {});
+  ASSERT_TRUE(its_turn);
+  auto begin = std::chrono::steady_clock::now();
+  for (int i = 0; i < 20; ++i) table = append(table, fmt::format("c{}", i)).value();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
 }
 
 }  // namespace

@@ -24,10 +24,12 @@ std::unexpected<Error> WriteRetry::out_of_time() const {
 }
 
 Result<> WriteRetry::wait_after(const Error& failure) {
-  uint32_t slots = 3;
+  uint32_t slots = 3 - std::min(taken_, 2u);
   if (attempts_++ == 0)
     slot_ = std::clamp<std::chrono::nanoseconds>(elapsed(), std::chrono::milliseconds(1), std::chrono::seconds(1));
-  if (!failure.is(kVersionTaken)) {
+  if (failure.is(kVersionTaken)) {
+    ++taken_;
+  } else {
     bool late = limits_.time && attempts_ > 1 && failure.is(kTimedOut) && elapsed() >= *limits_.time;
     if (late) return out_of_time();
     if (!failure.is(kRetryableCommitConflict) || (!limits_.conflicts && !limits_.time)) return std::unexpected(failure);

@@ -1,16 +1,14 @@
-// Optimistic concurrency control: how writers of one table get through beside each other. Every write that has to be
-// repeated is repeated here.
+// The retry policy for concurrent writers (optimistic concurrency control). All writes that are repeated use it.
 //
-// How often. Who finds a version's number taken, by a change that goes together with his own, publishes under the next
-// one until he succeeds: that never counts. When others changed the same rows or columns, the whole write is run again
-// on the newest version, as often as its RetryLimits say.
+// How often. If another writer publishes the next version first, and there is no conflict, only the commit is tried
+// again with the next version number. That has no limit. After a conflict the whole write is run again on the newest
+// version, as often as its RetryLimits say.
 //
-// How long. Without a limit in time a write takes as long as it needs. With one, the first run may still take longer,
-// but none begins or goes on after it.
+// How long. By default there is no timeout. With one, the first run may still take longer, but later ones are stopped.
 //
-// In what order. On local disks writers queue (turn.h). In buckets, pauses between two attempts are drawn by lot. They
-// stay short however often a number was lost, so that a writer who had to wait has the same chance as one who has just
-// come. After conflicts they grow, since of those who change the same rows only one can succeed at a time.
+// In what order. On local disks writers queue (turn.h). In buckets they back off for a random time (jitter), but the
+// longer a writer has lost, the less it waits, so that all get their share. After conflicts the pauses grow instead
+// (exponential backoff), because only one of the conflicting writers can succeed at a time.
 #pragma once
 
 #include "platform/runtime/stop.h"
@@ -19,24 +17,24 @@
 namespace tamber {
 
 struct RetryLimits {
-  // How often a write is run again after conflicts. With 0 and no limit in time, the caller gets the conflict itself.
+  // How often a write is run again after conflicts. With 0 and no timeout, the caller gets the conflict itself.
   uint32_t conflicts = 20;
   std::optional<std::chrono::nanoseconds> time = {};
 };
 
-// Another change took the number of the version that was to be published. Only commit() meets this.
+// Another writer has published the next version first. Only handled in commit().
 inline constexpr ErrorKind kVersionTaken{"VersionTaken", "Version {message} was published by another writer",
                                          ErrorDomain::Library};
 
-// Whether something is missing because others cleaned up the version that was read.
+// Whether a file is missing because others cleaned up the version that was read.
 bool was_cleaned_up(const Dataset& dataset, const Error& error);
 
-// Decides about one write. One thread at a time.
+// The state of one write. Used by one thread at a time.
 class WriteRetry {
  public:
   WriteRetry(const RetryLimits& limits, bool queues) : limits_(limits), queues_(queues) {}
-  Stop next_limit() const;  // what the next attempt goes by
-  // Waits until it is time for another attempt, or returns what the write fails with.
+  Stop next_limit() const;  // the deadline of the next attempt
+  // Waits before the next attempt, or returns the error of the whole write.
   Result<> wait_after(const Error& failure);
 
  private:
@@ -46,13 +44,13 @@ class WriteRetry {
   const RetryLimits limits_;
   const bool queues_;
   const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
-  std::chrono::nanoseconds slot_ = {};  // as long as the first attempt took
-  uint32_t attempts_ = 0, conflicts_ = 0;
+  std::chrono::nanoseconds slot_ = {};  // the unit of pauses: the duration of the first attempt
+  uint32_t attempts_ = 0, taken_ = 0, conflicts_ = 0;
 };
 
-// Runs an attempt until it succeeds, or fails with anything but kVersionTaken and kRetryableCommitConflict. Gives up
-// with kCommitConflict, or with kTooMuchWriteContention where there is a limit in time. `queues`: whether attempts wait
-// for their turn.
+// Calls `attempt` until it succeeds or fails with another error than kVersionTaken and kRetryableCommitConflict. Gives
+// up with kCommitConflict, or with kTooMuchWriteContention if there is a timeout. `queues`: whether attempts use
+// WriterTurn.
 template <class Attempt>
 std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, bool queues, Attempt&& attempt) {
   WriteRetry retry(limits, queues);
@@ -66,16 +64,18 @@ std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, bool queue
   }
 }
 
-// The same for a write to a version of a table: it is run again on the newest one, which `dataset` is then. A short one
-// is then run within its turn, so that it meets no further conflict.
+// Runs a write to a table, first on the given version, and after each conflict on the newest one, which `dataset` is
+// then. If it is short, it is repeated within its turn, so that there is no further conflict. What counts as short
+// grows with each conflict, up to the second that others wait.
 template <class Write>
 std::invoke_result_t<Write&, const Dataset&> write_to_newest(Dataset& dataset, const RetryLimits& limits,
                                                              Write&& write) {
-  constexpr std::chrono::milliseconds kShort{100};
+  std::chrono::milliseconds longest_turn{0};
   std::optional<std::chrono::steady_clock::duration> took;  // the attempt before
   return retry_write(limits, !dataset.store()->traits().remote, [&]() -> std::invoke_result_t<Write&, const Dataset&> {
     WriterTurn turn(dataset);
-    if (took && *took < kShort) turn.begin();
+    if (took && *took < longest_turn) turn.begin();
+    longest_turn = std::min(longest_turn + std::chrono::milliseconds(100), std::chrono::milliseconds(1000));
     auto begun = std::chrono::steady_clock::now();
     if (took) {
       TRY(dataset.check_not_dropped());

@@ -44,7 +44,8 @@ inline Result<Dataset> append(const Dataset& table, std::string name) {
 
 // Deletes rows of the fragment with this data file, or updates them: `replacement` is the data file of the new rows.
 inline Result<Dataset> change(const Dataset& table, std::string_view file, const std::vector<uint32_t>& offsets,
-                              std::optional<std::string> replacement = {}, bool rows_known = true) {
+                              std::optional<std::string> replacement = {}, bool rows_known = true,
+                              std::string predicate = "x") {
   auto fragments = table.fragments();
   auto found = std::ranges::find(fragments, file, [](auto& fragment) { return fragment.record().files[0].path; });
   if (found == fragments.end()) return fail(kInvalidInput, "no such rows");
@@ -62,7 +63,7 @@ inline Result<Dataset> change(const Dataset& table, std::string_view file, const
     gone.push_back(found->id());
   if (replacement)
     return commit(table, {table.version(), op::Update{gone, updated, {new_rows(table, *replacement)}}}, options);
-  return commit(table, {table.version(), op::Delete{updated, gone, "x"}}, options);
+  return commit(table, {table.version(), op::Delete{updated, gone, std::move(predicate)}}, options);
 }
 
 // "a b-[1, 2]": the data files of a version and the rows deleted in them.

@@ -1,43 +1,69 @@
 #include "tamber/commit/turn.h"
 
+#include <atomic>
+
 #include "tamber-table/paths.h"
 
 namespace tamber {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 thread_local const Dataset::Place* writing_to = nullptr;
+
+// After waiting in vain. A suspended process keeps its lock, and not every write should wait for it.
+std::atomic<Clock::time_point> no_queue_until{};
 
 }  // namespace
 
 WriterTurn::WriterTurn(const Dataset& table) : table_(table.place().get()) {
   const StoreTraits& traits = table.store()->traits();
-  if (traits.remote || traits.lists_in_order || writing_to) table_ = nullptr;
-  if (table_) changed_ = last_change(versions_folder(table_->base));
+  if (traits.remote || traits.lists_in_order || writing_to || begun_waiting_ < no_queue_until.load()) table_ = nullptr;
 }
 
-bool WriterTurn::stands_still() {
-  auto now = Clock::now();
-  if (now - looked_ < std::chrono::seconds(1)) return false;
-  looked_ = now;
-  auto before = std::exchange(changed_, last_change(versions_folder(table_->base)));
-  return changed_ == before || now - begun_waiting_ > std::chrono::seconds(5);
+void WriterTurn::look() {
+  looked_ = Clock::now();
+  changed_ = last_change(versions_folder(table_->base));
 }
 
-// The folders that are locked are there whenever a table has rows, and nobody else locks them.
+bool WriterTurn::is_stalled() {
+  if (Clock::now() - looked_ < std::chrono::seconds(1)) return false;
+  auto before = changed_;
+  look();
+  if (changed_ == before) no_queue_until = looked_ + std::chrono::seconds(10);
+  return changed_ == before || looked_ - begun_waiting_ > std::chrono::seconds(5);
+}
 
-bool WriterTurn::come_near() {
-  if (!table_) return true;
-  auto last = Clock::now() + std::chrono::milliseconds(20);
-  next_ = take_turn(data_folder(table_->base), last);
-  return next_ || Clock::now() < last || stands_still();
+// The locked folders exist in every table with rows, and nothing else locks them.
+
+bool WriterTurn::begin_at_once() {
+  if (!table_) return false;
+  if (auto next = take_turn(data_folder(table_->base), {})) turn_ = take_turn(transactions_folder(table_->base), {});
+  begun_ = turn_.has_value();
+  if (begun_) writing_to = table_;
+  return begun_;
+}
+
+void WriterTurn::become_next() {
+  if (!table_) return;
+  look();
+  for (bool waits = true; waits;) {
+    // The lock is not fair. So poll more often the longer this has waited.
+    auto waited = std::chrono::duration<double>(Clock::now() - begun_waiting_).count();
+    double interval = waited < 0.01 ? 0.001 : std::clamp(0.0002 / (waited * waited), 0.0005, 0.008);
+    auto last = Clock::now() + std::chrono::microseconds(static_cast<int64_t>(16e6 * interval));
+    next_ = take_turn(data_folder(table_->base), last);
+    waits = !next_ && Clock::now() >= last && !is_stalled();
+  }
 }
 
 void WriterTurn::begin() {
   if (!table_) return;
+  look();
   for (bool waits = true; waits;) {
     auto last = Clock::now() + std::chrono::milliseconds(4);
     turn_ = take_turn(transactions_folder(table_->base), last);
-    waits = !turn_ && Clock::now() >= last && !stands_still();
+    waits = !turn_ && Clock::now() >= last && !is_stalled();
   }
   next_.reset();
   writing_to = table_;

@@ -1,4 +1,4 @@
-// A queue of those who write to one table on a local disk, in whatever process.
+// A queue for the writers of one table on a local disk, in any process (advisory locks).
 #pragma once
 
 #include "platform/store/folder_lock.h"
@@ -6,29 +6,31 @@
 
 namespace tamber {
 
-// The turn of one write, given back when this goes. Only a courtesy: the create-only put decides who makes a version.
-// When nobody has made one for a second, whoever waits goes on without a turn, so that a process that stands still
-// holds nobody up; after 5 s in any case. There are no turns in buckets, nor where folders can't be locked. One thread
-// uses it. What that thread does meanwhile needs no turn of its own.
+// The turn of one write; the destructor ends it. It only saves work under contention: the create-only put decides who
+// publishes a version. A writer stops waiting after 5 s, or if nobody has published a version for a second: the process
+// that has the turn may be suspended, so this one doesn't queue for the next 10 s. There is no queue in buckets, nor on
+// file systems without locks. Used by one thread, whose other turns do nothing meanwhile.
 class WriterTurn {
  public:
   explicit WriterTurn(const Dataset& table);
   ~WriterTurn() { end(); }
   WriterTurn(const WriterTurn&) = delete;
 
-  // Waits some ms for only one to be before this write. When it returns false, there is time to look what others did.
-  bool come_near();
-  void begin();
+  bool has_queue() const { return table_; }
+  bool begin_at_once();  // false if there are others
+  void become_next();    // waits until at most one writer is ahead
+  void begin();          // waits for the turn
   void end();
 
  private:
   using Clock = std::chrono::steady_clock;
-  bool stands_still();  // whether there is no point in waiting any longer
+  void look();
+  bool is_stalled();  // whether to stop waiting
 
-  const Dataset::Place* table_;  // null when there is nothing to wait for
+  const Dataset::Place* table_;  // null if there is no queue
   const Clock::time_point begun_waiting_ = Clock::now();
   Clock::time_point looked_ = begun_waiting_;
-  std::optional<int64_t> changed_;  // the folder of versions, then
+  std::optional<int64_t> changed_;  // the folder of versions, at that time
   std::optional<Descriptor> next_, turn_;
   bool begun_ = false;
 };
