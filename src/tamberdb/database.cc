@@ -143,24 +143,18 @@ Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
 Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, Rows rows,
                                                       const CreateTableOptions& options) {
   std::string uri = TRY(table_uri(name));
-  // Kept in memory, since a retry needs them again.
-  auto batches = TRY(reported(collect(rows.stream())));
   WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
                    : options.mode == CreateMode::Append  ? WriteMode::Append
                                                          : WriteMode::Create;
-  auto with_all_columns = [&] {
-    return with_embeddings(stream_of(rows.schema(), batches), options.embeddings, *functions_);
-  };
-  auto write = [&]() -> Result<Dataset> {
-    auto stream = TRY(with_all_columns());
-    return insert(uri, *stream,
-                  {.mode = mode,
-                   .version = new_table_version_,
-                   .v2_manifest_paths = new_table_v2_manifests_,
-                   .open = open_options()});
-  };
+  rows = TRY(reported(with_embeddings(std::move(rows), options.embeddings, *functions_)));
+  ArrowSchemaPtr schema = rows.schema();
+  Insert insert(std::move(rows), {.mode = mode,
+                                  .version = new_table_version_,
+                                  .v2_manifest_paths = new_table_v2_manifests_,
+                                  .open = open_options(),
+                                  .progress = options.progress});
   auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
-    auto made = write();
+    auto made = insert.into(uri);
     // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
     if (!made &&
         ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
@@ -171,8 +165,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
   if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(database_error(dataset.error()));
   if (options.mode != CreateMode::OpenIfExists) return fail(kTableAlreadyExists, name);
   auto existing = TRY(open_table(name));
-  if (*TRY(existing->schema()) != *TRY(with_all_columns())->schema())
-    return fail(kSchema, "Provided schema does not match existing table schema");
+  if (*TRY(existing->schema()) != *schema) return fail(kSchema, "Provided schema does not match existing table schema");
   return existing;
 }
 

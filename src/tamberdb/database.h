@@ -28,6 +28,7 @@ struct CreateTableOptions {
   CreateMode mode = CreateMode::FailIfExists;
   // Additional columns, computed from others now and whenever rows are added.
   std::vector<Embedding> embeddings = {};
+  OnProgress progress = {};
 };
 
 struct TableNameQuery {
@@ -43,7 +44,7 @@ class Database {
 
   Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // sorted by bytes
   Result<std::shared_ptr<Table>> open_table(const std::string& name);
-  // Pass a schema instead of rows to create an empty table.
+  // A stream of rows is written as it comes, so it may be larger than memory. Pass a schema to create an empty table.
   Result<std::shared_ptr<Table>> create_table(const std::string& name, Rows rows,
                                               const CreateTableOptions& options = {});
   Result<> drop_table(const std::string& name);

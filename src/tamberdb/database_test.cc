@@ -376,6 +376,32 @@ TEST_F(Embeddings, FollowRenamedColumns) {
   EXPECT_TRUE(table_->add(row));
 }
 
+TEST_F(Embeddings, FollowChangesOfTheirSource) {
+  auto columns = schema({field("id", int32()), field("text", utf8())});
+  auto parse = [&](std::vector<size_t> some, const char* json) {
+    std::vector<ArrowFieldPtr> fields;
+    for (size_t i : some) fields.push_back(columns->fields[i]);
+    return parse_batch(schema(std::move(fields)), json).value();
+  };
+  const std::vector<Embedding> embeddings = {{.source = "text", .function = "f"}};
+  auto table = database_->create_table("changed", parse({0, 1}, R"([{"id":1,"text":"one"},{"id":2,"text":"three"}])"),
+                                       {.embeddings = embeddings});
+  ASSERT_TRUE(table);
+  ASSERT_TRUE((*table)->update("id = 1", {{"text", "text || '!'"}}));
+  EXPECT_EQ(found(**table, {.filter = "id = 1"}), "one! 4 1, ");
+  const MergeInsertOptions upsert{.on = {"id"}, .update = true};
+  ASSERT_TRUE((*table)->merge_insert(parse({0, 1}, R"([{"id":2,"text":"two"},{"id":3,"text":"seventeen"}])"), upsert));
+  EXPECT_EQ(found(**table, {.filter = "id > 1"}), "two 3 1, seventeen 9 1, ");
+
+  // Not where they are set themselves, nor where their source stays, nor where nobody knows the function.
+  ASSERT_TRUE((*table)->update("id = 1", {{"text", "'x'"}, {"text_embedding", "[7, 7]"}}));
+  ASSERT_TRUE((*table)->update("id = 1", {{"id", "4"}}));
+  EXPECT_EQ(found(**table, {.filter = "id = 4"}), "x 7 7, ");
+  auto stranger = connect()->open_table("changed").value();
+  ASSERT_TRUE(stranger->update("id = 2", {{"text", "'y'"}}));
+  EXPECT_EQ(found(*stranger, {.filter = "id = 2"}), "y 3 1, ");
+}
+
 TEST_F(Embeddings, ThatFailAddNothing) {
   auto error = [&](std::vector<std::string> texts) {
     auto added = table_->add(rows(texts));

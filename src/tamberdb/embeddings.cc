@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/batch.h"
+#include "platform/base/log.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -19,6 +20,7 @@ class WithEmbeddings final : public BatchStream {
   struct Column {
     size_t source;
     EmbeddingFunctionPtr function;
+    std::optional<size_t> position = {};  // of the column to replace; a new one at the end when not given
   };
 
   WithEmbeddings(BatchStreamPtr rows, ArrowSchemaPtr schema, std::vector<Column> columns)
@@ -29,8 +31,13 @@ class WithEmbeddings final : public BatchStream {
   Result<std::optional<RecordBatch>> next() override {
     auto batch = TRY(rows_->next());
     if (!batch) return std::nullopt;
-    for (const Column& column : columns_)
-      batch->columns.push_back(TRY(compute(*column.function, batch->columns[column.source])));
+    for (const Column& column : columns_) {
+      auto values = TRY(compute(*column.function, batch->columns[column.source]));
+      if (column.position)
+        batch->columns[*column.position] = std::move(values);
+      else
+        batch->columns.push_back(std::move(values));
+    }
     return TRY(RecordBatch::make(schema_, std::move(batch->columns), batch->num_rows));
   }
 
@@ -71,10 +78,10 @@ Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
   return embeddings;
 }
 
-Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
-                                       const EmbeddingFunctionRegistry& functions) {
+Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
+                             const EmbeddingFunctionRegistry& functions) {
   if (embeddings.empty()) return rows;
-  ArrowSchemaPtr schema = rows->schema();
+  ArrowSchemaPtr schema = rows.schema();
   ColumnDefinitions definitions(schema->fields.size());
   std::vector<WithEmbeddings::Column> columns;
   for (const Embedding& embedding : embeddings) {
@@ -89,6 +96,35 @@ Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Em
     definitions.push_back(embedding);
   }
   schema = TRY(with_column_definitions(*schema, definitions));
+  return Rows(std::make_unique<WithEmbeddings>(TRY(rows.read()), std::move(schema), std::move(columns)));
+}
+
+std::vector<Embedding> stale_embeddings(const Schema& schema, const std::vector<std::string>& changed_columns,
+                                        const EmbeddingFunctionRegistry& functions) {
+  auto is_changed = [&](const std::string& name) { return std::ranges::count(changed_columns, name) > 0; };
+  auto names = functions.function_names();
+  std::vector<Embedding> stale;
+  auto embeddings = embeddings_of(schema);
+  if (!embeddings) return stale;  // unreadable definitions keep out new rows, but not changes
+  for (Embedding& embedding : *embeddings) {
+    if (!is_changed(embedding.source) || is_changed(embedding.column())) continue;
+    if (names.contains(embedding.function))
+      stale.push_back(std::move(embedding));
+    else
+      log_warning(log_target::kTable, "Column {} is not computed anew, since no function {} is registered",
+                  embedding.column(), embedding.function);
+  }
+  return stale;
+}
+
+Result<BatchStreamPtr> recompute_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
+                                            const EmbeddingFunctionRegistry& functions) {
+  if (embeddings.empty()) return rows;
+  ArrowSchemaPtr schema = rows->schema();
+  std::vector<WithEmbeddings::Column> columns;
+  for (const Embedding& embedding : embeddings)
+    columns.push_back({*schema->index_of(embedding.source), TRY(functions.get(embedding.function)),
+                       *schema->index_of(embedding.column())});
   return std::make_unique<WithEmbeddings>(std::move(rows), std::move(schema), std::move(columns));
 }
 

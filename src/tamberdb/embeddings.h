@@ -4,8 +4,8 @@
 #include <mutex>
 #include <set>
 
-#include "platform/arrow/array.h"
 #include "tamber-core/schema.h"
+#include "tamber/write/rows.h"
 #include "tamberdb/column_definitions.h"
 
 namespace tamber::db {
@@ -38,8 +38,17 @@ class EmbeddingFunctionRegistry {
 Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
 // Appends a computed column for each embedding. The new schema contains their definitions.
-Result<BatchStreamPtr> with_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
-                                       const EmbeddingFunctionRegistry& functions);
+Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
+                             const EmbeddingFunctionRegistry& functions);
+
+// The embeddings that get stale when a write changes these columns: their source is among them, and they are not.
+// Leaves out embeddings whose function is not registered, with a warning.
+std::vector<Embedding> stale_embeddings(const Schema& schema, const std::vector<std::string>& changed_columns,
+                                        const EmbeddingFunctionRegistry& functions);
+
+// The same rows, with the columns of these embeddings computed anew.
+Result<BatchStreamPtr> recompute_embeddings(BatchStreamPtr rows, const std::vector<Embedding>& embeddings,
+                                            const EmbeddingFunctionRegistry& functions);
 
 // Computes the query vector of a text. `source`: the type of the column that the function usually gets.
 Result<std::vector<float>> embed_text(const std::string& text, const TypePtr& source,

@@ -78,9 +78,16 @@ Result<Dataset> Table::writable() {
   return current();
 }
 
+// Another write may take long, so this one can be cancelled while it waits.
+Result<std::unique_lock<std::timed_mutex>> Table::lock_writes() {
+  std::unique_lock lock(writer_, std::defer_lock);
+  while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(reported(Stop::current().check()));
+  return lock;
+}
+
 template <class Write>
 Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
-  std::lock_guard lock(writer_);
+  auto lock = TRY(lock_writes());
   const Dataset before = TRY(writable());
   // It would fail in the end, but leave a folder that looks like a table.
   TRY(reported(before.check_not_dropped()));
@@ -116,7 +123,7 @@ Result<OptimizeOutcome> Table::optimize() {
 }
 
 Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
-  std::lock_guard lock(writer_);
+  auto lock = TRY(lock_writes());
   return reported(cleanup_old_versions(TRY(writable()), options));
 }
 
@@ -139,7 +146,7 @@ Result<> Table::checkout_latest() {
 }
 
 Result<> Table::restore() {
-  std::lock_guard writer(writer_);
+  auto writer = TRY(lock_writes());
   Dataset old = TRY(current());
   {
     std::lock_guard lock(mutex_);
@@ -221,18 +228,20 @@ Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
   }));
 }
 
-Result<WriteResult> Table::add(Rows rows, WriteMode mode) {
-  // A write that has to run again needs them once more.
-  auto batches = TRY(reported(collect(rows.stream())));
+Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
+  std::optional<Insert> insert;
   WriteResult result;
-  for (const RecordBatch& batch : batches) result.inserted_rows += batch.num_rows;
   result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
-    auto embeddings = TRY(embeddings_of(*dataset.schema()));
-    // Whose source is gone is a column like others.
-    std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
-    auto stream = TRY(with_embeddings(stream_of(rows.schema(), batches), embeddings, *functions_));
-    return insert(dataset, *stream, {.mode = mode});
+    if (!insert) {
+      auto embeddings = TRY(embeddings_of(*dataset.schema()));
+      // An embedding whose source column was dropped is an ordinary column.
+      std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
+      insert.emplace(TRY(with_embeddings(std::move(rows), embeddings, *functions_)),
+                     InsertOptions{.mode = mode, .progress = std::move(progress)});
+    }
+    return insert->into(dataset);
   }));
+  result.inserted_rows = insert->num_rows();
   return result;
 }
 
@@ -247,9 +256,14 @@ Result<WriteResult> Table::delete_rows(const std::string& condition) {
 Result<WriteResult> Table::update(const std::optional<std::string>& condition,
                                   const std::vector<std::pair<std::string, std::string>>& values) {
   if (values.empty()) return fail(kInvalidInput, "at least one column must be specified in an update operation");
+  std::vector<std::string> columns;
+  for (const auto& [name, value] : values) columns.push_back(name);
   WriteResult result;
   result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
-    auto updated = TRY(update_rows(dataset, condition, values));
+    auto stale = stale_embeddings(*dataset.schema(), columns, *functions_);
+    auto updated = TRY(update_rows(dataset, condition, values, [&](BatchStreamPtr rows) {
+      return recompute_embeddings(std::move(rows), stale, *functions_);
+    }));
     result.updated_rows = updated.num_rows;
     return std::move(updated.dataset);
   }));
@@ -257,18 +271,26 @@ Result<WriteResult> Table::update(const std::optional<std::string>& condition,
 }
 
 Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& options) {
-  auto batches = TRY(reported(collect(rows.stream())));
   WriteResult result;
-  // It is repeated below, by the options' limits.
-  result.version = TRY(write(
+  CancellationScope limit(options.timeout ? Stop::within(*options.timeout) : Stop::current());
+  const auto deadline = Stop::current().deadline;
+  std::vector<std::string> columns;
+  for (const auto& field : rows.schema()->fields) columns.push_back(field->name);
+  // tamber::merge_insert() repeats itself, by the limits of the options.
+  auto version = write(
       [&](const Dataset& dataset) -> Result<Dataset> {
-        auto merged = TRY(tamber::merge_insert(dataset, rows.schema(), batches, options));
+        auto stale = stale_embeddings(*dataset.schema(), columns, *functions_);
+        auto whole = TRY(with_embeddings(std::move(rows), stale, *functions_));
+        auto merged = TRY(tamber::merge_insert(dataset, std::move(whole), options));
         result.inserted_rows = merged.inserted;
         result.updated_rows = merged.updated;
         result.deleted_rows = merged.deleted;
         return std::move(merged.dataset);
       },
-      {.conflicts = 0}));
+      {.conflicts = 0});
+  bool late = options.timeout && std::chrono::steady_clock::now() >= deadline;
+  if (!version && late && !version.error().is(kUnknownOutcome)) return fail(kTimeout, "merge insert timed out");
+  result.version = TRY(std::move(version));
   return result;
 }
 

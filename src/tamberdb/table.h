@@ -1,4 +1,4 @@
-// A table as programs use it: at its newest version, unless told otherwise.
+// An open table: searches, changes, indexes and versions.
 #pragma once
 
 #include <chrono>
@@ -19,16 +19,16 @@
 
 namespace tamber::db {
 
-// What a change did. `version` is the one that it made.
+// What a change did. `version` is the new version.
 struct WriteResult {
   uint64_t version = 0;
   uint64_t inserted_rows = 0, updated_rows = 0, deleted_rows = 0;
 };
 
-// What to read of single rows. Blob columns, which searches leave out, are read too.
+// Projection for reading single rows. Unlike searches it includes blob columns.
 struct TakeOptions {
   std::optional<std::vector<std::string>> columns = {};                    // dotted paths; all when not given
-  std::vector<std::pair<std::string, std::string>> computed_columns = {};  // behind these: names with SQL expressions
+  std::vector<std::pair<std::string, std::string>> computed_columns = {};  // names and SQL expressions; they come next
   bool with_row_address = false;                                           // column _rowaddr, last
 };
 
@@ -42,8 +42,8 @@ struct OptimizeOutcome {
   RemovalStats prune;
 };
 
-// Names for versions, as Git has them. A tagged version stays when old ones are cleaned up. Any thread may use it, also
-// after the table is gone.
+// Tags: names for versions, as in Git. Cleanup keeps tagged versions. Thread-safe, and independent of the Table's
+// lifetime.
 class TableTags {
  public:
   explicit TableTags(const Dataset& dataset) : tags_(dataset) {}
@@ -57,13 +57,13 @@ class TableTags {
   Tags tags_;
 };
 
-// An open table, shared by everybody who got it from one open call. Reads go to the version that is current when they
-// begin, and never wait for writes. Writes through one table follow each other; others' are reconciled by the commit.
-// Any thread may call anything. All failures are kinds of this floor.
+// Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Writes
+// through one Table run one after the other; those through others, or in other processes, are reconciled when they
+// commit (optimistic concurrency). Thread-safe. Errors have the kinds of tamberdb/error.h.
 class Table {
  public:
-  // `check_interval`: how long a version may be taken for the newest one without a look at the store. Without it the
-  // table only learns of what is written through it.
+  // `check_interval`: for how long the table may go without looking for versions that others made. Without it the table
+  // only sees what is written through it.
   Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval,
         std::shared_ptr<const EmbeddingFunctionRegistry> functions)
       : name_(std::move(name)),
@@ -76,80 +76,84 @@ class Table {
   const std::string& name() const { return name_; }
   const std::string& uri() const { return uri_; }
 
-  // What reads see now.
+  // Of the version that reads see now.
   Result<uint64_t> version();
   Result<ArrowSchemaPtr> schema();
   Result<TableDefinition> table_definition();
   Result<BatchStreamPtr> search(const SearchRequest& request);
-  // The same at once. Ends with kResultTooLarge as soon as the rows found take more than `max_bytes`.
+  // The same, with all rows in memory. Ends with kResultTooLarge as soon as the rows found take more than `max_bytes`.
   Result<SearchResult> find(const SearchRequest& request, uint64_t max_bytes = UINT64_MAX);
-  // The steps of a search, and what a run of them read and took (EXPLAIN ANALYZE).
+  // EXPLAIN and EXPLAIN ANALYZE: the query plan, and the plan with the metrics of a run.
   Result<std::string> explain_plan(const SearchRequest& request);
   Result<std::string> analyze_plan(const SearchRequest& request);
   Result<uint64_t> count_rows(const std::optional<std::string>& filter = {});
 
-  // Rows by their ids, which searches give as _rowid, in that order. Those that are gone are left out.
+  // Rows by id (column _rowid of a search), in this order. Rows that don't exist any more are left out.
   Result<RecordBatch> take_rows(const std::vector<uint64_t>& row_ids, const TakeOptions& options = {});
   // Rows by position, from 0 on, as a scan without a filter gives them.
   Result<RecordBatch> take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options = {});
-  // So many different rows drawn at random, in the order of the table, or all if it has no more.
+  // A random sample of so many different rows, in the order of the table; all rows if it has no more.
   Result<RecordBatch> sample(uint64_t count, const TakeOptions& options = {});
 
-  // The table's embedding functions compute the columns that are theirs; rows come without these.
-  Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append);
+  // Adds rows, or replaces all rows of the table. A stream is written as it comes, so it may be larger than memory; if
+  // it fails, the table stays as it was. Other writes through this Table wait meanwhile, so the stream must not make
+  // any. Embedding columns are computed: rows come without them.
+  Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
   Result<WriteResult> delete_rows(const std::string& condition);
-  // Columns and the SQL expressions that they are set to, in the rows that fulfil the condition, or in all.
+  // Sets columns to SQL expressions, in the rows that fulfil the condition, or in all. Embeddings of changed columns
+  // are computed anew, unless they are set themselves or their function is not registered.
   Result<WriteResult> update(const std::optional<std::string>& condition,
                              const std::vector<std::pair<std::string, std::string>>& values);
-  // Upsert (MERGE): see MergeInsertOptions. Computes no embeddings.
+  // Upsert (SQL MERGE): see MergeInsertOptions. Computes embeddings as update() does. Fails with kTimeout after the
+  // `timeout` of the options.
   Result<WriteResult> merge_insert(Rows rows, const MergeInsertOptions& options);
 
-  // By SQL expressions, by a function of the program's, or null.
+  // New columns are computed by SQL expressions or by a function, or are null.
   Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
   Result<> add_columns(const ColumnFunction& function);
   Result<> add_columns(const ArrowSchema& nulls);
   Result<> alter_columns(const std::vector<ColumnChange>& changes);
   Result<> drop_columns(const std::vector<std::string>& columns);
 
-  // Trains and writes an index of all rows that there are. Rows that come later are found without it.
+  // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices().
   Result<> create_index(const CreateIndexRequest& request);
   Result<> drop_index(const std::string& name);
   Result<std::vector<IndexSummary>> list_indices();
   // Nothing when there is no index of that name.
   Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
-  // Loads ahead of searches what they would load of it.
+  // Warms the cache: loads the index before the first search needs it.
   Result<> preload_index(const std::string& name);
-  // Returns when all these indexes exist and have all rows, or with kTimeout. Looks once a second, and holds up nobody.
+  // Waits until all these indexes exist and cover all rows, or fails with kTimeout. Polls once a second, without a
+  // lock.
   Result<> wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout);
 
-  // Makes few full files of many small ones, and takes deleted rows out of them.
+  // Merges small files into large ones, and removes deleted rows from files.
   Result<CompactionMetrics> compact_files(const CompactionOptions& options = {});
-  // Takes the rows that came since into the indexes.
+  // Adds rows to the indexes that were added to the table since.
   Result<> optimize_indices(const OptimizeOptions& options = {});
-  // All housekeeping as it is mostly wanted: compacts, cleans up, and brings the indexes up to date. Other writes may
-  // come in between.
+  // All maintenance with default options: compacts, cleans up, then optimizes the indexes. Other writes may run in
+  // between.
   Result<OptimizeOutcome> optimize();
-  // Removes versions older than the one that reads see now, and what only they needed. No write through this table runs
-  // meanwhile.
+  // Deletes old versions, and files that only they need. Waits for writes through this Table, and they wait for it.
   Result<RemovalStats> clean_up(const CleanupOptions& options = {});
 
-  // Time travel: from now on reads see this version, whatever is written, and writes through this table are refused.
+  // Time travel: from now on reads see this version, and writes through this Table fail.
   Result<> checkout(uint64_t version);
   Result<> checkout(const std::string& tag);
-  // Back to the newest version, or on to it.
+  // Reads see the newest version again. Also finds versions that others made.
   Result<> checkout_latest();
-  // Makes the version that is checked out the newest one, as one more version, and goes on from there.
+  // Commits the checked-out version as the newest one, and ends the checkout.
   Result<> restore();
   Result<std::vector<VersionInfo>> versions();  // ascending
   Result<TableTags> tags();
 
-  // How the table lies on disk.
+  // Sizes and numbers of rows, files and indexes.
   Result<TableStatistics> statistics();
 
-  // The version that reads see now, for tools that look into it.
+  // The version that reads see now, for tools.
   Result<Dataset> current();
 
-  // Where calls that write wait for each other, when there are many: without a thread each.
+  // Queues for asynchronous calls, so that waiting calls don't need a thread each.
   WorkQueue& writes() { return writes_; }
   WorkQueue& reads() { return store_->calls(); }
 
@@ -161,6 +165,7 @@ class Table {
   void install(Dataset dataset, const Dataset& before);
   Result<BatchStreamPtr> start(const Dataset& dataset, const SearchRequest& request) const;
   Result<Dataset> writable();
+  Result<std::unique_lock<std::timed_mutex>> lock_writes();
   void pin(Dataset dataset, bool pinned);
 
   const std::string name_;
@@ -175,7 +180,7 @@ class Table {
   bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
-  std::mutex writer_;  // held by the one that writes
+  std::timed_mutex writer_;  // held during a write
   WorkQueue writes_{jobs(), 1};
 };
 

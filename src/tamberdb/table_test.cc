@@ -5,7 +5,9 @@
 #include <set>
 
 #include "platform/arrow/text.h"
+#include "platform/runtime/stop.h"
 #include "platform/store/testing.h"
+#include "tamber-table/paths.h"
 #include "tamberdb/database.h"
 #include "tamberdb/error.h"
 
@@ -47,6 +49,84 @@ TEST_F(Tables, TellWhatChangesDid) {
   EXPECT_EQ(text(copy->add(table_->search({.filter = "id > 1"}).value())), "v2 +2 ~0 -0");
   EXPECT_EQ(text(copy->delete_rows("true")), "v3 +0 ~0 -2");
   EXPECT_EQ(table_->version(), 5u);
+}
+
+// Batches as a function makes them, which is called with the number of those before.
+class Made final : public BatchStream {
+ public:
+  using Make = std::function<Result<std::optional<RecordBatch>>(int)>;
+  explicit Made(Make make) : make_(std::move(make)) {}
+  const ArrowSchemaPtr& schema() const override { return kColumns; }
+  Result<std::optional<RecordBatch>> next() override { return make_(count_++); }
+
+ private:
+  Make make_;
+  int count_ = 0;
+};
+
+TEST_F(Tables, WriteAStreamAsItComes) {
+  uint64_t written = 0;
+  auto note = [&](const WriteProgress& progress) -> Result<> {
+    written = progress.rows;
+    return {};
+  };
+  auto stream = [&](int count, Result<std::optional<RecordBatch>> end) {
+    written = 0;
+    return std::make_unique<Made>([=, &written](int before) -> Result<std::optional<RecordBatch>> {
+      EXPECT_EQ(written, 2u * before);
+      if (before == count) return end;
+      return rows({before, before + 100});
+    });
+  };
+  auto files = [&] {
+    Dataset now = table_->current().value();
+    return now.store()->read_directory(data_folder(now.base())).value().size();
+  };
+  EXPECT_EQ(table_->add(stream(4, std::nullopt), WriteMode::Append, note)->inserted_rows, 8u);
+  EXPECT_EQ(table_->count_rows(), 11u);
+  ASSERT_TRUE(database_->create_table("new", stream(3, std::nullopt), {.progress = note}));
+
+  auto broken = fail(kRuntime, "the source broke off");
+  EXPECT_TRUE(table_->add(stream(4, broken), WriteMode::Overwrite, note).error().is(kRuntime));
+  auto enough = [&](const WriteProgress& progress) { return progress.rows < 4 ? note(progress) : broken; };
+  EXPECT_TRUE(table_->add(stream(4, std::nullopt), WriteMode::Append, enough).error().is(kRuntime));
+  EXPECT_EQ(table_->version(), 2u);
+  EXPECT_EQ(files(), 2u);
+  EXPECT_FALSE(database_->create_table("broken", stream(3, broken), {.progress = note}));
+  EXPECT_FALSE(database_->open_table("broken"));
+}
+
+// A stream can't be read again when others get in its way.
+TEST_F(Tables, AddTheRowsOfAStreamOnceWhateverOthersDo) {
+  auto other = database_->open_table("t").value();
+  auto add_beside = [&](const std::function<void()>& change) {
+    return table_->add(std::make_unique<Made>([&](int before) -> Result<std::optional<RecordBatch>> {
+      if (before == 2) change();
+      if (before == 3) return std::nullopt;
+      return rows({before + 10});
+    }));
+  };
+  // The version that the add began with is gone, so that nobody knows what was changed since.
+  ASSERT_TRUE(add_beside([&] {
+    ASSERT_TRUE(other->add(rows({4})));
+    ASSERT_TRUE(other->clean_up({.older_than = std::chrono::seconds(-1)}));
+  }));
+  EXPECT_EQ(table_->count_rows(), 7u);
+  EXPECT_EQ(table_->count_rows("id > 9"), 3u);
+  auto failed = add_beside([&] { ASSERT_TRUE(other->alter_columns({{.path = "id", .type = int64()}})); });
+  ASSERT_FALSE(failed);
+  EXPECT_TRUE(failed.error().is(kConflict) || failed.error().is(kInvalidRequest)) << failed.error().display();
+  EXPECT_EQ(table_->count_rows(), 7u);
+}
+
+TEST_F(Tables, EndAMergeWhenItsTimeIsUp) {
+  auto slow = std::make_unique<Made>([](int) -> Result<std::optional<RecordBatch>> {
+    TRY(platform::pause(std::chrono::minutes(1)));
+    return std::nullopt;
+  });
+  auto merged = table_->merge_insert(std::move(slow), {.on = {"id"}, .timeout = std::chrono::milliseconds(20)});
+  EXPECT_EQ(error_of(merged), "Timeout error: merge insert timed out");
+  EXPECT_EQ(table_->merge_insert(rows({3, 4}), {.on = {"id"}, .timeout = std::chrono::minutes(1)})->inserted_rows, 1u);
 }
 
 TEST_F(Tables, TellKindsOfFailureApart) {

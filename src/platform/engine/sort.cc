@@ -50,26 +50,6 @@ class OrderedTasks final : public BatchTasks {
   size_t at_ = 0;
 };
 
-// RAII reservation in a memory pool.
-class Reservation {
- public:
-  explicit Reservation(std::shared_ptr<MemoryPool> pool) : pool_(std::move(pool)) {}
-  ~Reservation() { release(); }
-  bool grow(size_t bytes) {
-    if (pool_ && !pool_->reserve(bytes)) return false;
-    bytes_ += bytes;
-    return true;
-  }
-  void release() {
-    if (pool_) pool_->release(bytes_);
-    bytes_ = 0;
-  }
-
- private:
-  std::shared_ptr<MemoryPool> pool_;
-  size_t bytes_ = 0;
-};
-
 // K-way merge by batches. Each step finds the run whose current batch ends first in sort order, and takes the rows up
 // to that end from every run. All other rows come later.
 class MergeStream final : public BatchStream {
@@ -208,7 +188,7 @@ class SortStream final : public BatchStream {
   Result<BatchStreamPtr> spill(BatchStream& run) const {
     auto file = TRY(SpillFile::create(context_.spill_directory, schema_));
     while (auto batch = TRY(run.next())) TRY(file.write(*batch));
-    return std::move(file).read();
+    return file.read();
   }
 
   Result<BatchStreamPtr> ordered(std::vector<RecordBatch> held) const {
@@ -256,6 +236,10 @@ class SortNode final : public PlanNode {
 };
 
 }  // namespace
+
+BatchStreamPtr sort_stream(BatchStreamPtr rows, std::vector<SortKey> keys, const TaskContext& context) {
+  return std::make_unique<SortStream>(std::move(rows), std::move(keys), std::nullopt, context);
+}
 
 PlanNodePtr sort_plan(PlanNodePtr input, std::vector<SortKey> keys, std::optional<uint64_t> fetch) {
   return limit_rows(std::make_shared<const SortNode>(std::move(input), std::move(keys), fetch), 0, fetch);

@@ -15,7 +15,7 @@ namespace tamber::platform {
 struct SpillFile::File {
   int fd;
   std::string directory;
-  uint64_t position = 0;
+  uint64_t size = 0;
 
   ~File() { ::close(fd); }
   std::unexpected<Error> failure(std::string_view what) const {
@@ -43,31 +43,31 @@ Result<SpillFile> SpillFile::create(const std::string& wanted, ArrowSchemaPtr sc
 
 Result<> SpillFile::append(const Buffer& bytes) {
   for (size_t done = 0; done < bytes.size();) {
-    ssize_t wrote = ::pwrite(file_->fd, bytes.data() + done, bytes.size() - done, file_->position);
+    ssize_t wrote = ::pwrite(file_->fd, bytes.data() + done, bytes.size() - done, file_->size);
     if (wrote < 0 && errno == EINTR) continue;
     if (wrote <= 0) return file_->failure("writing");
     done += wrote;
-    file_->position += wrote;
+    file_->size += wrote;
   }
   return {};
 }
 
 Result<> SpillFile::write(const RecordBatch& batch) { return append(TRY(writer_.write(batch))); }
 
-Result<BatchStreamPtr> SpillFile::read() && {
-  TRY(append(TRY(writer_.finish())));
-  file_->position = 0;
+Result<BatchStreamPtr> SpillFile::read() {
+  if (!finished_) TRY(append(TRY(writer_.finish())));
+  finished_ = true;
   return read_ipc_stream(
-      [file = file_](size_t size) -> Result<Buffer> {
+      [file = file_, position = uint64_t(0)](size_t size) mutable -> Result<Buffer> {
         MutableBuffer bytes(size);
         size_t done = 0;
         while (done < size) {
-          ssize_t got = ::pread(file->fd, bytes.data() + done, size - done, file->position);
+          ssize_t got = ::pread(file->fd, bytes.data() + done, size - done, position);
           if (got < 0 && errno == EINTR) continue;
           if (got < 0) return file->failure("reading");
           if (got == 0) break;
           done += got;
-          file->position += got;
+          position += got;
         }
         bytes.resize(done);
         return std::move(bytes).freeze();

@@ -186,7 +186,7 @@ TEST(Compaction, ChangesNoAnswerOfAnyIndex) {  // and neither do indexes that ta
         case 3: {  // rewrites a column where it is, which takes fragments out of its index
           auto some = schema({field("id", int32()), field("number", int64())});
           auto rows = parse_batch(some, fmt::format(R"([{{"id":{},"number":39}}])", random.below(300))).value();
-          table = done(merge_insert(table, some, {rows}, {.on = {"id"}, .update = true, .insert = false})).dataset;
+          table = done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
           break;
         }
         case 4: {
@@ -227,7 +227,7 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   // A row of the last group changes where it is, one of the first is deleted.
   auto some = schema({field("id", int32()), field("color", utf8())});
   auto rows = parse_batch(some, R"([{"id":175,"color":"red"}])").value();
-  Dataset changed = done(merge_insert(table, some, {rows}, {.on = {"id"}, .update = true, .insert = false})).dataset;
+  Dataset changed = done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
   changed = done(delete_rows(changed, "id = 25"));
   Answers before = answers(changed);
   Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));

@@ -5,7 +5,7 @@
 
 namespace tamber {
 
-// Of each batch in files of version 0.x, as they always had them.
+// Rows of a batch in files of version 0.x.
 constexpr uint32_t kBatchRows = 1024;
 
 Result<DataFileWriter> DataFileWriter::create(const ObjectStore& store, const StorePath& base, Schema schema,

@@ -1,4 +1,4 @@
-// New data files.
+// Writes one new data file of a table.
 #pragma once
 
 #include "tamber-file/writer.h"
@@ -6,12 +6,11 @@
 
 namespace tamber {
 
-// One new file in a table's folder data, under a name that nobody else has. Not part of the table before a version
-// names it; dropped without finish(), or when that fails, it leaves nothing. The store must outlive it. One thread at a
-// time.
+// Writes a file with a random name into the table's folder `data`. It is not part of the table until a version names
+// it. Without a successful finish() nothing is left of it. The store must outlive this object. One thread at a time.
 class DataFileWriter {
  public:
-  // `batch_rows` are those of the fragment's other files, where it has some of version 0.x.
+  // `batch_rows`: the batch sizes of the fragment's other files, if they are of version 0.x.
   static Result<DataFileWriter> create(const ObjectStore& store, const StorePath& base, Schema schema,
                                        FileVersion version, std::vector<uint32_t> batch_rows = {});
 
@@ -20,9 +19,9 @@ class DataFileWriter {
   uint64_t num_rows() const { return writer_.num_rows(); }
   uint64_t position() const { return writer_.position(); }  // bytes so far, without what is still gathered
 
-  // The record of the file, for a fragment.
+  // Returns the file's record for the fragment.
   Result<DataFile> finish();
-  // The schema for files to come. Version 0.x has one dictionary for each column of a table, which grows.
+  // The schema for the next file: in version 0.x a column has one dictionary for the whole table, which grows.
   const Schema& schema() const { return schema_; }
 
  private:

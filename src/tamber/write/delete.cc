@@ -10,7 +10,7 @@
 namespace tamber {
 namespace {
 
-// All fragments, without a look at their rows.
+// Deletes all rows: drops the fragments without reading them.
 Result<RowsToDelete::Deleted> delete_all(const Dataset& dataset) {
   auto fragments = dataset.fragments();
   auto deleted = TRY(FileFragment::deletions_of(fragments));

@@ -1,4 +1,4 @@
-// Deleting rows.
+// Deletes rows (SQL DELETE). Data files stay; deletion files with tombstones hide the rows.
 #pragma once
 
 #include "tamber-core/row_ids.h"
@@ -6,19 +6,19 @@
 
 namespace tamber {
 
-// Deletes the rows for which an SQL condition is true and returns the version without them; also when there are none.
-// Nothing but the condition may stand in the text. `num_rows`, if given, learns how many they were.
+// Deletes the rows for which an SQL condition is true and returns the new version, which is made even if no row
+// matches. Text after the condition is an error. `num_rows` gets the number of deleted rows.
 Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, uint64_t* num_rows = nullptr);
 
-// Rows to be deleted, as a scan finds them: fragment by fragment.
+// Collects the rows to delete. Addresses must come as a scan gives them, fragment by fragment.
 class RowsToDelete {
  public:
   void add(std::span<const uint64_t> addresses);
 
-  // The fragments that had any, for a transaction. Writes their new deletion files, and adds them to `files`.
+  // Writes the new deletion files, adds them to `files`, and returns the changed fragments for a transaction.
   struct Deleted {
-    std::vector<Fragment> left;
-    std::vector<uint64_t> emptied;  // ids of those without any row left
+    std::vector<Fragment> left;     // fragments that still have rows
+    std::vector<uint64_t> emptied;  // ids of fragments without any row left
     RowIdTreeMap rows;
     uint64_t num_rows = 0;
   };

@@ -80,7 +80,7 @@ TEST(Writes, LeaveATableWholeWhicheverCallOfTheStoreFails) {
        }},
       {"merge",
        [&](const Dataset& t) -> Result<Dataset> {
-         return TRY(merge_insert(t, columns, {rows(16, 6)}, {.on = {"id"}, .update = true})).dataset;
+         return TRY(merge_insert(t, rows(16, 6), {.on = {"id"}, .update = true})).dataset;
        }},
       {"grow",
        [&](const Dataset& t) {

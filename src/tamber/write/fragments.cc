@@ -17,11 +17,11 @@
 namespace tamber {
 namespace {
 
-// Counts the values that dictionary columns have in one file. Each batch's fit the keys, but those of many batches may
-// not, and no reader could hand such rows out in the column's type.
+// Counts the distinct values of dictionary columns in one file. Those of each batch fit the key type, but all together
+// may not, and then no reader could return these rows in the column's type.
 class DictionaryValues {
  public:
-  // Takes a batch's values in, or says that the keys don't reach for all; then only a new file can have the batch.
+  // Adds the values of a batch. False if there are too many for the key type: then the batch needs a new file.
   bool add(const RecordBatch& batch) {
     size_t next = 0;
     bool fits = true;
@@ -38,7 +38,7 @@ class DictionaryValues {
   bool add(const Array& array, size_t& next) {
     bool fits = true;
     for (const auto& child : array.children) fits &= add(*child, next);
-    // Nobody runs out of wider keys.
+    // Wider keys never run out.
     if (!array.dictionary || *byte_width(*array.type->key) > 2) return fits;
     if (next == columns_.size()) columns_.emplace_back();
     Column& column = columns_[next++];
@@ -58,15 +58,15 @@ class DictionaryValues {
   std::vector<Column> columns_;
 };
 
-// Takes batches and makes a fragment of each file that they fill. Files that nobody takes over are removed.
+// Writes batches to data files and makes a fragment of each. The destructor deletes the files unless take() was called.
 class FragmentWriter {
  public:
   static Result<FragmentWriter> create(const ObjectStore& store, StorePath base, Schema schema, FileVersion version,
-                                       const FragmentLimits& limits) {
+                                       const FragmentLimits& limits, OnProgress on_progress = {}) {
     if (limits.max_rows < 1 || limits.max_rows > UINT32_MAX)
       return fail(kInvalidInput, "a data file must be allowed 1 to 4294967295 rows");
     TRY(TRY(find_format(version))->check_storable(schema));  // also where there are no rows: nobody could add any
-    return FragmentWriter(store, std::move(base), std::move(schema), version, limits);
+    return FragmentWriter(store, std::move(base), std::move(schema), version, limits, std::move(on_progress));
   }
 
   Result<> write(RecordBatch batch) {
@@ -80,6 +80,8 @@ class FragmentWriter {
       size_t count = std::min<uint64_t>(batch.num_rows, limits_.max_rows - file_->num_rows());
       TRY(file_->write(batch.slice(0, count)));
       batch = batch.slice(count, batch.num_rows - count);
+      progress_.rows += count;
+      TRY(report());
       if (file_->num_rows() >= limits_.max_rows || file_->position() >= limits_.max_bytes) TRY(close());
     }
     return {};
@@ -94,15 +96,29 @@ class FragmentWriter {
 
  private:
   FragmentWriter(const ObjectStore& store, StorePath base, Schema schema, FileVersion version,
-                 const FragmentLimits& limits)
-      : store_(store), base_(std::move(base)), schema_(std::move(schema)), version_(version), limits_(limits) {}
+                 const FragmentLimits& limits, OnProgress on_progress)
+      : store_(store),
+        base_(std::move(base)),
+        schema_(std::move(schema)),
+        version_(version),
+        limits_(limits),
+        on_progress_(std::move(on_progress)) {}
+
+  Result<> report() {
+    if (!on_progress_) return {};
+    WriteProgress now = progress_;
+    if (file_) now.bytes += file_->position();
+    return on_progress_(now);
+  }
 
   Result<> close() {
     uint64_t rows = file_->num_rows();
     fragments_.push_back({.files = {TRY(file_->finish())}, .physical_rows = rows});
     schema_ = file_->schema();
     file_.reset();
-    return {};
+    progress_.bytes += fragments_.back().files[0].size.get().value_or(0);
+    ++progress_.files;
+    return report();
   }
 
   const ObjectStore& store_;
@@ -112,10 +128,12 @@ class FragmentWriter {
   FragmentLimits limits_;
   std::vector<Fragment> fragments_;
   std::optional<DataFileWriter> file_;
+  OnProgress on_progress_;
+  WriteProgress progress_;  // without the bytes of file_
   DictionaryValues values_;
 };
 
-// Says in the log, once a write and column, that vectors have a hole. Some clients fill those that are too short.
+// Warns, once per write and column, of vectors with a null or NaN inside. Some clients pad short vectors with these.
 class VectorCheck final : public BatchStream {
  public:
   explicit VectorCheck(BatchStream& rows) : rows_(rows) {}
@@ -144,7 +162,7 @@ class VectorCheck final : public BatchStream {
 }  // namespace
 
 NewFiles::~NewFiles() {
-  // Memory may run out when the version is there already. Then a cleanup finds out which files nobody needs.
+  // After an exception the version may exist, so the files stay. A later cleanup deletes them if they are not needed.
   if (std::uncaught_exceptions() > 0) return;
   (void)catching([&] {
     remove_files(*table_->store, table_->base, fragments_);
@@ -172,7 +190,8 @@ void NewFiles::add_deletions(const Fragment& fragment) {
   add({{.id = fragment.id, .deletion_file = fragment.deletion_file}});
 }
 
-// Whether the newest version has one of them: an answer may get lost that told of its making. If in doubt, it has.
+// Whether the newest version has one of the files: the commit may have succeeded although its answer was lost. True if
+// in doubt.
 bool NewFiles::are_used() const {
   auto latest = table_->versions.latest();
   if (!latest) return !latest.error().is(kNotFound);  // else the table was dropped
@@ -201,11 +220,19 @@ Result<Dataset> NewFiles::after(Result<Dataset> made) {
   return made;
 }
 
+std::string spill_directory(const ObjectStore& store, const StorePath& folder) {
+  bool local = !store.traits().remote && !store.traits().lists_in_order;
+  return local ? file_name(folder) : "";
+}
+
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits,
-                                              Schema* written) {
-  auto writer = TRY(FragmentWriter::create(store, base, schema, version, limits));
-  while (auto batch = TRY(rows.next())) TRY(writer.write(*std::move(batch)));
+                                              Schema* written, const OnProgress& progress) {
+  auto writer = TRY(FragmentWriter::create(store, base, schema, version, limits, progress));
+  while (auto batch = TRY(rows.next())) {
+    TRY(Stop::current().check());
+    TRY(writer.write(*std::move(batch)));
+  }
   TRY(writer.finish());
   if (written) *written = writer.schema();
   return writer.take();
@@ -226,20 +253,21 @@ Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragm
 }
 
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& given, FileVersion version,
-                           const FragmentLimits& limits) {
+                           const FragmentLimits& limits, const OnProgress& progress) {
   VectorCheck rows(given);
-  // They take no bytes, so that a small file could bring billions.
+  // Rows without columns take no bytes, so a small input could claim billions of them.
   if (rows.schema()->fields.empty())
     while (auto batch = TRY(rows.next()))
       if (batch->num_rows > 0) return fail(kInvalidInput, "rows without any column cannot be added");
   Schema blobs = schema.of_class(StorageClass::Blob);
   if (blobs.fields.empty())
-    return NewRows{TRY(write_fragments(*table.store, table.base, schema, rows, version, limits)), {}};
+    return NewRows{TRY(write_fragments(*table.store, table.base, schema, rows, version, limits, nullptr, progress)),
+                   {}};
   Schema others = schema.of_class(StorageClass::Default);
   if (others.fields.empty()) return fail(kNotSupported, "a table needs a column beside those of storage class blob");
-  auto writer = TRY(FragmentWriter::create(*table.store, table.base, others, version, limits));
+  auto writer = TRY(FragmentWriter::create(*table.store, table.base, others, version, limits, progress));
   auto side = TRY(FragmentWriter::create(*table.store, table.blobs()->base, blobs, version, limits));
-  // Each finds its columns by name.
+  // Each writer takes its own columns, by name.
   while (auto batch = TRY(rows.next())) {
     TRY(writer.write(*batch));
     TRY(side.write(*std::move(batch)));

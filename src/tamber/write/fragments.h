@@ -1,4 +1,4 @@
-// From batches to new fragments.
+// Writes batches into new fragments, and rolls back what a failed write leaves.
 #pragma once
 
 #include <mutex>
@@ -8,49 +8,65 @@
 
 namespace tamber {
 
-// The data files and deletion files of fragments that no version has.
+// Deletes the data files and deletion files of fragments that are in no version.
 void remove_files(const ObjectStore& store, const StorePath& base, const std::vector<Fragment>& fragments);
 
 struct FragmentLimits {
   uint64_t max_rows = 1 << 20;
-  uint64_t max_bytes = uint64_t(90) << 30;  // looked at after each batch
+  uint64_t max_bytes = uint64_t(90) << 30;  // checked after each batch
   uint32_t batch_rows = 0;                  // of version 0.x: see DataFileWriter
 };
 
-// Writes rows into data files below a table's folder and returns a fragment for each, without a number yet. No version
-// knows of them until a commit names them; a failure leaves none. The schema has the ids of its fields; columns are
-// found by name. `written` gets the schema with the values that were new to dictionaries of version 0.x.
+// How far a write of new rows has come.
+struct WriteProgress {
+  uint64_t rows = 0;
+  uint64_t bytes = 0;  // in data files; the last rows are still in memory
+  uint64_t files = 0;  // that are complete
+};
+// Called on the writing thread after each batch and after each complete file. An error ends the write, which then
+// leaves nothing behind.
+using OnProgress = std::function<Result<>(const WriteProgress&)>;
+
+// The directory for temporary files of a write (spill). On local disks it is the given folder: that disk must have room
+// for the result anyway, while the system's temporary directory may be small, or in memory. Elsewhere it is empty,
+// which stands for the system's.
+std::string spill_directory(const ObjectStore& store, const StorePath& folder);
+
+// Writes rows into data files in a table's folder and returns a fragment for each, without an id yet. They are in no
+// version until a commit names them; a failure deletes them. Fields of the schema have their ids; columns are found by
+// name. `written` gets the schema with the values that were added to the dictionaries of version 0.x.
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,
                                               BatchStream& rows, FileVersion version, const FragmentLimits& limits = {},
-                                              Schema* written = nullptr);
+                                              Schema* written = nullptr, const OnProgress& progress = {});
 
-// Columns that no file of the fragment has, so that all values are null, and that could not be written as such. Those
-// of version 0.x keep nulls for few types: what was added without a column stays without it, apart from other rows.
+// Ids of the columns that no file of the fragment has, and whose nulls can't be written either: files of version 0.x
+// store nulls of few types only. Rows that were added without such a column have to stay in files without it.
 Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment);
 
-// The same for new rows of a table, which may have columns of storage class blob: these go into the side table.
+// Like write_fragments(), but columns of storage class blob go into the side table for blobs.
 struct NewRows {
   std::vector<Fragment> fragments, blobs;
 };
 Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, BatchStream& rows, FileVersion version,
-                           const FragmentLimits& limits = {});
+                           const FragmentLimits& limits = {}, const OnProgress& progress = {});
 
-// The data files and deletion files that a write has made so far. They go with it, unless they may be part of a
-// version.
+// Rollback: the data files and deletion files that a write has made so far. The destructor deletes them, unless a
+// version may have them.
 class NewFiles {
  public:
   explicit NewFiles(std::shared_ptr<const Dataset::Place> table) : table_(std::move(table)) {}
   ~NewFiles();
   NewFiles(const NewFiles&) = delete;
 
-  // Any thread may add some.
+  // Any thread may call the add functions.
   void add(const std::vector<Fragment>& fragments);
   void add(const NewRows& rows);
-  // The file that a fragment has now beside those it had, if there is one.
+  // The last data file of `now`, if it has one more than `before`.
   void add_last(const Fragment& before, const Fragment& now);
   // The new deletion file of a fragment.
   void add_deletions(const Fragment& fragment);
-  // What the commit of these files gave. Deletions may have got another file in it, together with those of others.
+  // Takes the result of the commit, and returns it. After a success only files are deleted that the version doesn't
+  // have: the commit may have replaced deletion files by ones that include the deletions of others.
   Result<Dataset> after(Result<Dataset> made);
 
  private:

@@ -15,12 +15,13 @@
 #include "tamber/read/scan.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
+#include "tamber/write/fragments.h"
 
 namespace tamber {
 namespace {
 
-// Values of so many rows from all over the table, none of them null: all values when there are no more rows, and at
-// least half as many as were asked for where the table has them.
+// Random sample of a column's values that are not null, for training. All values if the table has no more rows than
+// `count`, otherwise at least half of `count` if the table has as many.
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
   Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
   std::vector<std::pair<uint64_t, uint64_t>> fragments;  // the number of rows before each, and its id
@@ -33,7 +34,7 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
   count = std::min(count, live);
   const size_t at_once = std::max<uint64_t>(count, 1);
 
-  // What is there in one row of each of so many equal stretches.
+  // Stratified sampling: one random row of each of so many equal ranges.
   auto sample = [&](uint64_t stretches) -> Result<ArrayPtr> {
     std::vector<ArrayPtr> parts;
     for (uint64_t i = 0, at = 0; parts.empty() || i < stretches;) {
@@ -53,7 +54,7 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
     }
     return concat(parts);
   };
-  // Where rows are deleted, and where most are null, it takes more of them.
+  // More ranges than `count`, since some rows are deleted or null.
   double needed = count < live ? static_cast<double>(count) * total / live : total;
   while (true) {
     uint64_t stretches = needed < total ? static_cast<uint64_t>(needed) : total;
@@ -67,7 +68,7 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
   }
 }
 
-// A column of some fragments, which need not be in the version yet.
+// The rows of some fragments, which may be in no version yet, as an index build reads them.
 Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::vector<Fragment> fragments) {
   ColumnPath column;
   for (const Field* step : dataset.schema()->path_to(field)) column.push_back(step->name);
@@ -91,7 +92,7 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
   return IndexedRows{count, std::move(rows), [=](uint64_t count) { return sample_column(dataset, column, count); }};
 }
 
-// Says in the log how far the building of an index has come, at every million rows.
+// Logs the progress of an index build at every million rows.
 class ProgressNode final : public MapNode {
  public:
   ProgressNode(PlanNodePtr rows, std::string column, uint64_t total)
@@ -122,7 +123,7 @@ class ProgressNode final : public MapNode {
 
 IndexDetails details_of(const IndexKind& kind) { return {fmt::format("/tamber.table.{}IndexDetails", kind.name), ""}; }
 
-// Of a new index over all rows.
+// The metadata of a new index over all rows.
 IndexMetadata record_of(const Dataset& dataset, const IndexKind& kind, std::string name, std::vector<int32_t> fields) {
   return {.uuid = make_uuid(),
           .fields = std::move(fields),
@@ -133,7 +134,7 @@ IndexMetadata record_of(const Dataset& dataset, const IndexKind& kind, std::stri
           .index_version = kind.version};
 }
 
-// Whether the way to the files failed, and not what they hold: then the next attempt may succeed.
+// Whether the store failed, not the content of the files: then another attempt may succeed.
 bool may_pass(const Error& error) {
   ErrorDomain domain = error.kind().domain;
   return domain == ErrorDomain::Store || domain == ErrorDomain::System;
@@ -143,23 +144,19 @@ void warn_of_building(std::string_view name, const Error& error) {
   log_warning(log_target::kIndex, "Building the index {} anew, since it can't be read: {}", name, error.display());
 }
 
-// Runs what writes an index, with the memory that it may use. A folder that failed goes.
+// Runs an index build within its memory budget. If it fails, deletes the index folder.
 Result<> write_index(const IndexFolder& into, const std::function<Result<>(const TaskContext&)>& write) {
   TaskContext context{.memory = index_build_memory()};
-  // On local disks, what memory doesn't hold goes where the index goes: there has to be room for as much, while the
-  // system's place for temporary files may be small, or memory itself.
-  if (auto& traits = into.store->traits(); !traits.remote && !traits.lists_in_order) {
-    TRY(into.store->client().make_directory(into.path));
-    context.spill_directory = file_name(into.path);
-  }
+  context.spill_directory = spill_directory(*into.store, into.path);
+  if (!context.spill_directory.empty()) TRY(into.store->client().make_directory(into.path));
   auto written = write(context);
   if (!written) (void)into.store->remove_directory(into.path);  // else it stays until the next clean-up
   return written;
 }
 
-// Writes an index of the rows that are left of `parts` and those of `added`, fragments which they lack; null when rows
-// only moved. For kinds that can't, to train anew, and where the parts turn out to be damaged, it is built over all its
-// fragments.
+// Merges `parts` of an index with the rows of `added`, fragments that they don't cover yet (null if rows only moved).
+// Builds the index from scratch over `all` its fragments if its kind can't be merged, if it is to be trained again, or
+// if the parts are damaged.
 Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& record,
                        std::span<const IndexPart> parts, const std::vector<Fragment>* added,
                        const std::vector<Fragment>& all, bool train = false) {
@@ -177,8 +174,8 @@ Result<> rewrite_index(const Dataset& dataset, const IndexKind& kind, const Inde
   });
 }
 
-// Builds an index over all its fragments in the place of `damaged`, which can't be opened. kIndexError where only its
-// files knew how it was made.
+// Builds an index over all its fragments to replace `damaged`, which can't be opened. kIndexError if its parameters
+// were only in the damaged files.
 Result<> replace_damaged(const Dataset& dataset, const IndexKind& kind, const IndexMetadata& damaged,
                          const IndexMetadata& record, const std::vector<Fragment>& all, const Error& reason) {
   if (reason.is(kStoreBusy) || reason.kind().domain == ErrorDomain::System) return std::unexpected(reason);
@@ -192,8 +189,8 @@ Result<> replace_damaged(const Dataset& dataset, const IndexKind& kind, const In
   });
 }
 
-// Whether an index moves with its rows. One with a newer layout just loses them.
-Result<bool> can_follow(const Dataset& dataset, const IndexMetadata& index) {
+// Whether an index can be remapped when rows move. One with a newer layout is left without these rows.
+Result<bool> can_remap(const Dataset& dataset, const IndexMetadata& index) {
   if (index.name == kFragmentReuseIndex || has_newer_layout(dataset, index)) return false;
   if (kind_of(dataset, index)) return true;
   if (!index.details) return false;  // an old record, whose files are gone
@@ -201,7 +198,7 @@ Result<bool> can_follow(const Dataset& dataset, const IndexMetadata& index) {
                                        index.details->type_url, index.name));
 }
 
-// The rows of an index when compaction has given it other fragments.
+// The rows that an index covers after a compaction replaced some of its fragments.
 RowSet live_after(RowIdTreeMap live, RoaringBitmap before, RoaringBitmap after) {
   RoaringBitmap kept = before;
   kept &= after;
@@ -219,15 +216,15 @@ std::vector<Fragment> select(const std::vector<Fragment>& fragments, const Roari
   return selected;
 }
 
-// An index that has rows in fragments which are replaced.
-struct Following {
+// An index to remap, since some of its fragments are replaced.
+struct IndexToRemap {
   const IndexMetadata& record;
   RoaringBitmap before, after;  // its fragments
   Uuid new_id;
 };
 
-Result<> follow(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const RowMoves& moves,
-                const Following& index) {
+Result<> remap(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups, const RowMoves& moves,
+               const IndexToRemap& index) {
   const IndexKind& kind = *kind_of(dataset, index.record);
   std::vector<Fragment> fragments = select(*dataset.manifest()->fragments, index.after);
   for (auto& group : groups) std::ranges::copy(select(group.new_fragments, index.after), std::back_inserter(fragments));
@@ -240,7 +237,7 @@ Result<> follow(const Dataset& dataset, const std::vector<op::Rewrite::Group>& g
   return rewrite_index(dataset, kind, renewed, {&*part, 1}, nullptr, fragments);
 }
 
-// Adds the records of one index to a change: of its new part, and of those before it, which stay.
+// Optimizes one index. Adds the records of its new part, and of the earlier parts that stay, to `change`.
 Result<> optimize_index(const Dataset& dataset, const std::string& name, const OptimizeOptions& options,
                         op::CreateIndex& change) {
   std::vector<IndexMetadata> records;
@@ -264,7 +261,7 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
   }
   TableIndex& index = *opened;
 
-  // Only vector indexes grow in parts: others are asked for one row at a time, and would be slower for each part.
+  // Only vector indexes have several parts. Look-ups in the others would get slower with each part.
   bool vectors = std::holds_alternative<VectorParams>(index.parts[0].index->info.params);
   bool train = options.retrain && vectors;
   size_t merged = vectors && !train ? std::min(options.num_indices_to_merge, records.size()) : records.size();
@@ -276,11 +273,11 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
   for (const IndexPart& part : parts)
     for (auto& [fragment, rows] : part.moves->live()->fragments()) covered.insert(fragment);
   if (parts.empty() && added.empty()) return {};
-  // Files go on calling rows by their ids where they keep them.
+  // With stable row ids, index files name rows by id, not by address.
   if (dataset.manifest()->has_stable_row_ids())
     for (IndexPart& part : parts)
       part.moves = std::make_shared<const RowMoves>(std::vector<Compaction>(), part.moves->before(nullptr));
-  // The first part lends what was trained, even if it stays.
+  // The new part takes the trained model (centroids, codebook) of the first part, even if that one isn't merged.
   if (first != records.begin())
     parts.insert(parts.begin(),
                  {index.parts[0].index,
@@ -296,13 +293,13 @@ Result<> optimize_index(const Dataset& dataset, const std::string& name, const O
   TRY(rewrite_index(dataset, *index.kind, record, parts, &new_fragments, select(fragments, covered), train));
   record.fragment_bitmap = std::move(covered);
   change.removed_indices.insert(change.removed_indices.end(), first, records.end());
-  // All records of a name are replaced together, so those that stay are named again.
+  // A commit replaces all records of a name, so those that stay are listed again.
   change.new_indices.insert(change.new_indices.end(), records.begin(), first);
   change.new_indices.push_back(std::move(record));
   return {};
 }
 
-// The files of indexes that the table doesn't have, and won't get.
+// Deletes the files of new indexes whose commit failed.
 void remove_new(const Dataset& dataset, const op::CreateIndex& change) {
   for (const IndexMetadata& record : change.new_indices)
     if (!std::ranges::count(*dataset.indices(), record.uuid, &IndexMetadata::uuid))
@@ -376,7 +373,7 @@ Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
 Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
   for (const IndexMetadata& index : *dataset.indices())
     if (index.fragment_bitmap && index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id)))
-      TRY(can_follow(dataset, index));
+      TRY(can_remap(dataset, index));
   return {};
 }
 
@@ -398,23 +395,23 @@ Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::R
 
 Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
                            const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten) {
-  std::vector<Following> indexes;
+  std::vector<IndexToRemap> indexes;
   for (const IndexMetadata& record : *dataset.indices()) {
     if (!record.fragment_bitmap || record.name == kFragmentReuseIndex) continue;
     RoaringBitmap before = fragment_ids(dataset);
     before &= *record.fragment_bitmap;
     RoaringBitmap after = TRY(remap_fragments(before, groups));
-    if (after == before || !TRY(can_follow(dataset, record))) continue;
-    // Without any row left, its files can stay.
+    if (after == before || !TRY(can_remap(dataset, record))) continue;
+    // Without any row left there is nothing to remap.
     Uuid new_id = after.empty() ? record.uuid : make_uuid();
     rewritten.push_back({record.uuid, new_id});
     if (!after.empty()) indexes.push_back({record, std::move(before), std::move(after), new_id});
   }
   if (indexes.empty()) return {};
   RowMoves moves({compaction}, nullptr);
-  // They mostly wait for their files to be safe.
-  auto followed = TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<bool> {
-    auto result = follow(dataset, groups, moves, indexes[i]);
+  // Several at once, since they mostly wait for fsync.
+  auto remapped = TRY(load_all(indexes.size(), 4, [&](size_t i) -> Result<bool> {
+    auto result = remap(dataset, groups, moves, indexes[i]);
     if (!result && may_pass(result.error())) return std::unexpected(std::move(result).error());
     if (!result)
       log_warning(log_target::kIndex, "Leaving the index {} without the rows that were compacted: {}",
@@ -422,7 +419,7 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
     return result.has_value();
   }));
   for (size_t i = 0; i < indexes.size(); ++i)
-    if (!followed[i]) std::erase_if(rewritten, [&](auto& one) { return one.new_id == indexes[i].new_id; });
+    if (!remapped[i]) std::erase_if(rewritten, [&](auto& one) { return one.new_id == indexes[i].new_id; });
   return {};
 }
 

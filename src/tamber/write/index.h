@@ -1,4 +1,4 @@
-// Making, replacing and dropping indexes.
+// Creates, replaces, optimizes and drops indexes, and remaps them after a compaction.
 #pragma once
 
 #include "tamber-table/transaction.h"
@@ -10,41 +10,39 @@ struct IndexRequest {
   std::string column;               // a dotted path
   std::string_view kind = "BTree";  // as index_kinds() names it
   IndexParams params = {};
-  std::optional<std::string> name = {};  // that of the column with "_idx" when not given
-  bool replace = false;                  // an index of the same name on the same column
+  std::optional<std::string> name = {};  // "<column>_idx" when not given
+  bool replace = false;                  // replaces an index of the same name on the same column
 };
-// Where rows belong in a vector index, if that was found out elsewhere: the columns `row_id` and `partition` of a
-// table.
+// Reads precomputed partitions for a vector index from a table with the columns `row_id` and `partition`.
 Result<decltype(VectorParams::precomputed_partitions)> read_partitions(const std::string& uri,
                                                                        const OpenOptions& options = {});
 
-// Builds an index of all rows that there are, and returns the version that has it. Rows that come later are found
-// without it.
+// Builds an index over all rows and returns the new version. Rows that are added later are not in the index until
+// optimize_indices(); searches find them by a scan.
 Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request);
 
-// The files stay for those who read older versions.
+// The files stay, since older versions need them.
 Result<Dataset> drop_index(const Dataset& dataset, std::string_view name);
 
 struct OptimizeOptions {
-  size_t num_indices_to_merge = 1;  // the last parts of a vector index that become one, with the new rows
+  size_t num_indices_to_merge = 1;  // how many of the last parts of a vector index are merged with the new rows
   std::optional<std::vector<std::string>> index_names = {};  // all when not given
-  bool retrain = false;                                      // vector indexes: as if they were made anew
+  bool retrain = false;                                      // builds vector indexes from scratch
 };
-// Takes rows into the indexes that they lack so far, and drops those that are gone. One new version, or the same when
-// there is nothing to do.
+// Adds new rows to the indexes and drops deleted ones. Returns one new version, or the same one if nothing was to do.
 Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& options = {});
 
-// Fails when an index that has the rows of a fragment could not follow them elsewhere.
+// Fails if an index has rows of this fragment but can't be remapped when they move.
 Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment);
-// Where the rows went that a compaction wrote anew. `dataset`: the version that it read.
+// Where a compaction moved rows to. `dataset`: the version that it read.
 Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups);
-// Writes the indexes anew that have rows in fragments which a compaction replaces, and adds which became which. After a
-// failure, too, the caller has to remove the new ones. The version may be a later one than was compacted, and have
-// fewer rows; the groups name fragments that it has.
+// Remaps indexes after a compaction: writes those that have rows in replaced fragments anew, and adds old and new id of
+// each to `rewritten`. The caller deletes the new ones if the write fails, here or later. `dataset` may be a later
+// version than the one that was compacted, with fewer rows, but must have the fragments of all groups.
 Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
                            const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten);
 
-// Instead: a record that tells indexes what became of their rows, whenever they are asked.
+// Deferred remapping: a record (the fragment reuse index) by which indexes translate row addresses when they are read.
 Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
                                         const Compaction& compaction);
 

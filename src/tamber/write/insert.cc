@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-core/projection.h"
+#include "tamber-table/paths.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/commit.h"
 
@@ -29,31 +30,80 @@ std::string duration_text(std::chrono::seconds duration) {
   return text.empty() ? "0s" : text;
 }
 
-// What a new or overwritten table's side table holds; nothing without columns for it.
+// A stream that belongs to the caller.
+class Borrowed final : public BatchStream {
+ public:
+  explicit Borrowed(BatchStream& rows) : rows_(rows) {}
+  const ArrowSchemaPtr& schema() const override { return rows_.schema(); }
+  Result<std::optional<RecordBatch>> next() override { return rows_.next(); }
+
+ private:
+  BatchStream& rows_;
+};
+
+// The operation on the side table for blobs when a table is created or overwritten; nothing without blob columns.
 std::optional<Operation> new_blobs(const Schema& schema, std::vector<Fragment> fragments) {
   Schema blobs = schema.of_class(StorageClass::Blob);
   if (blobs.fields.empty()) return std::nullopt;
   return op::Overwrite{std::move(fragments), std::make_shared<const Schema>(std::move(blobs))};
 }
 
-Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
-  Schema schema = TRY(Schema::from_arrow(*rows.schema()));
+}  // namespace
+
+Result<bool> Insert::can_reuse(const Dataset::Place& table, const Schema& schema, FileVersion version) const {
+  if (!files_ || version != version_ || !schema_.check_compatible(schema, {.compare_field_ids = true})) return false;
+  auto exist = [&](const StorePath& base, const std::vector<Fragment>& fragments) -> Result<bool> {
+    for (const Fragment& fragment : fragments)
+      if (!TRY(table.store->exists(data_file_path(base, fragment.files[0].path)))) return false;
+    return true;
+  };
+  return TRY(exist(table.base, written_.fragments)) &&
+         (written_.blobs.empty() || TRY(exist(blobs_folder(table.base), written_.blobs)));
+}
+
+// Returns the new fragments of the last attempt if they can still be used, or else writes the rows.
+Result<NewRows> Insert::write(const std::shared_ptr<const Dataset::Place>& table, const Schema& schema,
+                              FileVersion version) {
+  if (TRY(can_reuse(*table, schema, version))) return written_;
+  auto rows = rows_.read();
+  if (!rows && files_) {
+    auto latest = table->versions.latest();
+    return fail(kCommitConflict, latest ? std::to_string(latest->version) : "",
+                "The columns of the table were changed while the rows of a stream were written, which can't be read "
+                "again");
+  }
+  files_.reset();
+  written_ = TRY(write_rows(*table, schema, *TRY(std::move(rows)), version, options_.limits, options_.progress));
+  files_.emplace(table);
+  files_->add(written_);
+  schema_ = schema;
+  version_ = version;
+  return written_;
+}
+
+uint64_t Insert::num_rows() const {
+  uint64_t rows = 0;
+  for (const Fragment& fragment : written_.fragments) rows += fragment.physical_rows.value_or(0);
+  return rows;
+}
+
+Result<Dataset> Insert::create(const std::string& uri) {
+  const InsertOptions& options = options_;
+  Schema schema = TRY(Schema::from_arrow(*rows_.schema()));
   TRY(validate_columns(schema));
   TRY(check_readable_by_others(schema));
   FileVersion version = resolve(options.version.value_or(FileVersion::V2_0));
   OpenOptions open = options.open;
   if (!open.session) open.session = std::make_shared<Session>();
   auto place = TRY(Dataset::Place::find(uri, open));
-  // Held before the first data file is there: who drops what there is of the table takes it away from the commit too.
+  // Held from before the first data file on, so that the commit notices if the folder is dropped meanwhile.
   auto folder = TRY(place->versions.begin());
-  auto result = write_rows(*place, schema, rows, version, options.limits);
-  // Then the folder of the new files went with it.
+  auto result = write(place, schema, version);
+  // A missing folder means that the table was dropped, with the new files.
   if (!result && result.error().is(kNotFound))
     if (auto held = place->versions.hold(); !held && held.error().is(kNotFound))
       return fail(kDatasetNotFound, place->base.text(), "the table was dropped");
   NewRows written = TRY(std::move(result));
-  NewFiles files(place);
-  files.add(written);
   auto blobs = new_blobs(schema, std::move(written.blobs));
   op::Overwrite operation{.fragments = std::move(written.fragments),
                           .schema = std::make_shared<const Schema>(std::move(schema))};
@@ -69,54 +119,54 @@ Result<Dataset> create(const std::string& uri, BatchStream& rows, const InsertOp
                                .v2_manifest_paths = options.v2_manifest_paths,
                                .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
-  return files.after(
+  return files_->after(
       commit(place, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options));
 }
 
-}  // namespace
-
-Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
-  auto existing = Dataset::open(uri, options.open);
-  if (existing) return insert(*existing, rows, options);
+Result<Dataset> Insert::into(const std::string& uri) {
+  auto existing = Dataset::open(uri, options_.open);
+  if (existing) return into(*existing);
   if (!existing.error().is(kDatasetNotFound) && !existing.error().is(kNotFound)) return existing;
-  if (options.mode != WriteMode::Create)
+  if (options_.mode != WriteMode::Create)
     log_warning(log_target::kInsert, "No existing dataset at {}, it will be created", without_secrets(uri));
-  return create(uri, rows, options);
+  return create(uri);
 }
 
-Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOptions& options) {
-  if (options.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.base().text());
-  Schema data = TRY(Schema::from_arrow(*rows.schema()));
+Result<Dataset> Insert::into(const Dataset& table) {
+  if (options_.mode == WriteMode::Create) return fail(kDatasetAlreadyExists, table.base().text());
+  Schema data = TRY(Schema::from_arrow(*rows_.schema()));
   TRY(validate_columns(data));
   TRY(table.manifest()->check_writable());
   FileVersion version = TRY(table.manifest()->data_format.file_version());
-  CommitOptions commit_options;
-  NewFiles files(table.place());
   Transaction transaction{.read_version = table.version(), .operation = op::Append{}};
-  if (options.mode == WriteMode::Append) {
-    // Every page has a dictionary of its own, so rows may bring any.
-    // The side table for blobs has the same rows, so each must bring all columns.
+  if (options_.mode == WriteMode::Append) {
+    // Dictionaries need not match: each page has its own. With blobs no column may be missing, since the side table
+    // must have the same rows.
     bool has_blobs = !table.schema()->of_class(StorageClass::Blob).fields.empty();
     TRY(data.check_compatible(*table.schema(), {.allow_missing_if_nullable = !has_blobs,
                                                 .ignore_field_order = !has_blobs,
                                                 .nullability = SchemaCompareOptions::Nullability::Ignore}));
-    Schema stored = TRY(table.schema()->project(data));
-    NewRows written = TRY(write_rows(*table.place(), stored, rows, version, options.limits));
-    files.add(written);
+    NewRows written = TRY(write(table.place(), TRY(table.schema()->project(data)), version));
     transaction.operation = op::Append{std::move(written.fragments)};
     if (has_blobs) transaction.blobs = op::Append{std::move(written.blobs)};
   } else {
     TRY(check_readable_by_others(data));
-    version = resolve(options.version.value_or(version));
+    version = resolve(options_.version.value_or(version));
     if (!data.of_class(StorageClass::Blob).fields.empty() && !table.manifest()->has_stable_row_ids())
       return fail(kInvalidInput, "The blob storage class requires move stable row ids");
-    NewRows written = TRY(write_rows(*table.place(), data, rows, version, options.limits));
-    files.add(written);
+    NewRows written = TRY(write(table.place(), data, version));
     transaction.blobs = new_blobs(data, std::move(written.blobs));
     transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
   }
-  commit_options.storage_version = version;
-  return files.after(commit(table, std::move(transaction), commit_options));
+  return files_->after(commit(table, std::move(transaction), {.storage_version = version}));
+}
+
+Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
+  return Insert(std::make_unique<Borrowed>(rows), options).into(uri);
+}
+
+Result<Dataset> insert(const Dataset& table, BatchStream& rows, const InsertOptions& options) {
+  return Insert(std::make_unique<Borrowed>(rows), options).into(table);
 }
 
 }  // namespace tamber

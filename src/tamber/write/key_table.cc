@@ -15,7 +15,7 @@ bool is_number(const DataType& type) {
   return visit_number(type, [](auto) {});
 }
 
-// A number for each row, equal for equal values. Of columns of numbers, different ones for different values.
+// A hash for each row. For columns of numbers it is the value itself, so that different values never collide.
 std::vector<uint64_t> numbers_of(const Array& column) {
   std::vector<uint64_t> numbers(column.length);
   bool plain = visit_number(*column.type, [&]<class T>(T) {
@@ -118,7 +118,7 @@ size_t KeyTable::find_slot(uint64_t key, const RecordBatch& keys, size_t row) co
 std::vector<KeyTable::Match> KeyTable::find(const RecordBatch& keys) const {
   std::vector<Match> matches;
   if (previous_.empty()) return matches;
-  // A table that does not fit the cache answers late, so it is asked some rows ahead.
+  // Prefetch: a table larger than the CPU's cache has a cache miss for each row.
   constexpr size_t kAhead = 16;
   auto [numbers, valid] = keys_of(keys);
   for (size_t i = 0; i < numbers.size(); ++i) {

@@ -1,26 +1,27 @@
-// A hash table over the key columns of rows in memory: one side of a join.
+// The hash table of a hash join, over the key columns of rows in memory (the build side).
 #pragma once
 
 #include "platform/arrow/array.h"
 
 namespace tamber {
 
-// Finds rows by their keys, which may be of any type. Values are equal as conditions have it: -0.0 is 0.0, NaN is NaN,
-// dictionaries count by what their keys mean. A row with a null in its key is equal to none. Immutable; any thread may
-// look rows up.
+// Finds rows by their key, which may have several columns of any type. Values compare as in SQL conditions: -0.0 equals
+// 0.0, NaN equals NaN, and dictionary columns compare by value. A key with a null equals no other. Immutable; any
+// thread may call find().
 class KeyTable {
  public:
-  // Batches of nothing but the key's columns, with at most 2^32 - 1 rows together.
+  // Batches that have only the key columns, with at most 2^32 - 1 rows in total.
   explicit KeyTable(std::vector<RecordBatch> keys);
 
   static constexpr uint32_t kNone = UINT32_MAX;
   struct Match {
-    uint32_t row;    // of the batch that is looked up
-    uint32_t known;  // the last one of this table with the same key, counted over its batches
+    uint32_t row;    // in the batch that is looked up
+    uint32_t known;  // the last row of this table with the same key, counted over all its batches
   };
-  // One for each row whose key is here, in their order. The columns' types are those of the table.
+  // One match for each row whose key this table has, in the order of the rows. The column types must be the same.
   std::vector<Match> find(const RecordBatch& keys) const;
-  // The one before with the same key, or kNone. Keys may repeat on both sides, so all pairs may be too many to keep.
+  // The row before with the same key, or kNone. A list of all pairs could be too long for memory, since keys may repeat
+  // on both sides.
   uint32_t previous(uint32_t known) const { return previous_[known]; }
 
  private:
@@ -29,14 +30,14 @@ class KeyTable {
     uint32_t row = kNone;  // the last one with this key
   };
   size_t place_of(uint64_t key) const { return (key * 0x9E3779B97F4A7C15) >> shift_; }
-  // The slot of a row's key, or the free one where it belongs.
+  // The slot with this row's key, or else the free slot for it (linear probing).
   size_t find_slot(uint64_t key, const RecordBatch& keys, size_t row) const;
 
   std::vector<RecordBatch> keys_;
   std::vector<uint32_t> first_rows_;  // of each batch
-  bool exact_ = false;                // equal numbers in the slots are equal keys
+  bool exact_ = false;                // the key is one number: slots hold it, not a hash
   int shift_ = 0;
-  std::vector<Slot> slots_;  // a power of two, at most half of them taken
+  std::vector<Slot> slots_;  // a power of two, at most half full
   std::vector<uint32_t> previous_;
 };
 

@@ -1,23 +1,30 @@
-// Merge insert (upsert, MERGE): rows that replace those with the same key, or are added.
+// Merge insert (upsert, SQL MERGE): new rows replace the rows of the table with the same key, or are inserted.
 #pragma once
 
 #include "tamber/commit/retry.h"
+#include "tamber/write/fragments.h"
+#include "tamber/write/rows.h"
 
 namespace tamber {
 
 struct MergeInsertOptions {
-  std::vector<std::string> on;  // the key: columns of the rows and of the table
-  // What becomes of rows of the table whose key the new rows have: they stay, or take their values. The condition is
-  // over both, as source.x and target.x.
+  std::vector<std::string> on;  // the key columns, which both sides have
+  // When matched: rows of the table whose key is among the new rows take the new values. The condition is SQL over both
+  // sides, source.x and target.x.
   bool update = false;
   std::optional<std::string> update_if = {};
-  // New rows whose key the table lacks.
+  // When not matched: new rows whose key the table doesn't have are inserted.
   bool insert = true;
-  // Rows of the table whose key the new rows lack. The condition is over the table's columns.
+  // When not matched by source: rows of the table whose key is not among the new rows are deleted. The condition is SQL
+  // over the table's columns.
   bool remove = false;
   std::optional<std::string> remove_if = {};
-  // When others change the same rows or add the same keys meanwhile, all begins again on their version.
+  // After a conflict (others changed the same rows, or inserted the same keys) the merge runs again on the newest
+  // version.
   RetryLimits retry = {.conflicts = 10, .time = std::chrono::seconds(30)};
+  // For everything, retries included. Also replaces `retry.time`. After it the merge fails with kTimedOut.
+  std::optional<std::chrono::nanoseconds> timeout = {};
+  OnProgress progress = {};  // of the rows that are written as a whole
 };
 
 struct MergedRows {
@@ -26,13 +33,15 @@ struct MergedRows {
   uint32_t attempts = 1;
 };
 
-// Null keys match nothing: such new rows are inserted, and such rows of the table stay.
+// A null key matches nothing: such new rows are inserted, and such rows of the table stay.
 //
-// Rows with all columns of the table replace old ones as a whole. If they have only some, their values are written
-// beside the others of the old rows, which stay where they are; then nothing can be removed.
+// New rows with all columns of the table replace whole rows. With only some of the columns, matched rows stay where
+// they are, and only these columns are written anew; `remove` is not possible then.
 //
-// kTooMuchWriteContention when others were quicker each time.
-Result<MergedRows> merge_insert(const Dataset& dataset, const ArrowSchemaPtr& schema, std::vector<RecordBatch> rows,
-                                const MergeInsertOptions& options);
+// Fails with kTooMuchWriteContention when `retry` is used up.
+//
+// Memory: of a stream of new rows only the key columns, those that `update_if` names, and some 40 bytes a row are held;
+// all else goes to a temporary file when it is more than 100 MiB (TAMBER_MEM_POOL_SIZE).
+Result<MergedRows> merge_insert(const Dataset& dataset, Rows rows, const MergeInsertOptions& options);
 
 }  // namespace tamber

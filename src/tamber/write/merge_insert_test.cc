@@ -10,6 +10,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
+#include "platform/base/testing.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
@@ -24,12 +25,12 @@ struct Row {
   std::optional<int32_t> a, b;
   auto operator<=>(const Row&) const = default;
 };
-using Rows = std::vector<Row>;
+using ModelRows = std::vector<Row>;
 
 // What a merge insert means, row by row.
-Rows merged(const Rows& table, const Rows& source, const MergeInsertOptions& options, bool whole) {
+ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeInsertOptions& options, bool whole) {
   auto same = [](const Row& left, const Row& right) { return left.key && left.key == right.key; };
-  Rows result;
+  ModelRows result;
   for (const Row& old : table) {
     bool found = false;
     std::optional<Row> now = old;
@@ -63,7 +64,7 @@ const KeyType kKeyTypes[] = {{"numbers", {int32()}},
                              {"dictionary", {dictionary(int16(), utf8())}},
                              {"two columns", {utf8(), int32()}}};
 
-ArrayPtr column_of(const Rows& rows, std::optional<int32_t> Row::*member) {
+ArrayPtr column_of(const ModelRows& rows, std::optional<int32_t> Row::*member) {
   FixedBuilder<int32_t> values(int32());
   for (const Row& row : rows)
     if (row.*member)
@@ -73,7 +74,7 @@ ArrayPtr column_of(const Rows& rows, std::optional<int32_t> Row::*member) {
   return std::move(values).finish();
 }
 
-RecordBatch batch_of(const Rows& rows, const KeyType& key, std::vector<std::string> columns) {
+RecordBatch batch_of(const ModelRows& rows, const KeyType& key, std::vector<std::string> columns) {
   std::vector<ArrowFieldPtr> fields;
   std::vector<ArrayPtr> arrays;
   for (const std::string& name : columns) {
@@ -91,9 +92,9 @@ RecordBatch batch_of(const Rows& rows, const KeyType& key, std::vector<std::stri
   return {schema(std::move(fields)), rows.size(), std::move(arrays)};
 }
 
-Rows rows_of(const Dataset& table) {
+ModelRows rows_of(const Dataset& table) {
   auto stream = Scanner{.dataset = table, .columns = {{"k0", "a", "b"}}}.stream().value();
-  Rows rows;
+  ModelRows rows;
   auto batches = collect(*stream).value();
   for (const auto& batch : batches) {
     ArrayPtr keys = batch.columns[0];
@@ -114,7 +115,7 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
   std::mt19937 random(1);
   auto flip = [&] { return random() % 2 == 0; };
   auto random_rows = [&](size_t count, int keys) {
-    Rows rows(count);
+    ModelRows rows(count);
     for (Row& row : rows) {
       if (random() % 10) row.key = static_cast<int32_t>(random() % keys);
       if (random() % 10) row.a = static_cast<int32_t>(random() % 10);
@@ -123,7 +124,7 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
     return rows;
   };
   int merges = 0;
-  for (int round = 0; round < 150 && !testing::Test::HasFailure(); ++round) {
+  for (int round = 0; round < 300 && !testing::Test::HasFailure(); ++round) {
     const KeyType& key = kKeyTypes[round % std::size(kKeyTypes)];
     std::vector<std::string> all{"k0"};
     if (key.types.size() > 1) all.emplace_back("k1");
@@ -134,30 +135,32 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
     if (flip()) options.remove_if = "a < 5";
     bool whole = options.remove || flip();
 
-    Rows first = random_rows(1 + random() % 30, 20), second = random_rows(random() % 30, 20);
+    ModelRows first = random_rows(1 + random() % 30, 20), second = random_rows(random() % 30, 20);
     auto dataset =
         insert("memory:///" + make_uuid_text(),
                *stream_of(batch_of(first, key, all).schema, {batch_of(first, key, all)}), {.limits = {.max_rows = 10}});
     auto more = batch_of(second, key, all);
     dataset = insert(*dataset, *stream_of(more.schema, {more}), {.mode = WriteMode::Append});
     dataset = delete_rows(*dataset, "b < 10");
-    Rows before = rows_of(dataset.value());
+    ModelRows before = rows_of(dataset.value());
 
     // Columns in any order; of several rows for one in place, the last one counts, so keys are told apart there.
-    Rows source = random_rows(random() % 20, 30);
+    ModelRows source = random_rows(random() % 20, 30);
     std::vector<std::string> columns = all;
     if (!whole) columns.pop_back();
     std::ranges::shuffle(columns, random);
     size_t half = source.size() / 2;
     std::vector<RecordBatch> batches{batch_of({source.begin(), source.begin() + half}, key, columns),
                                      batch_of({source.begin() + half, source.end()}, key, columns)};
-    auto result = merge_insert(*dataset, batches[0].schema, batches, options);
+    // The rows of a stream go to a temporary file here.
+    ScopedEnvironment no_memory("TAMBER_MEM_POOL_SIZE", "1");
+    auto result = merge_insert(*dataset, flip() ? Rows(batches) : Rows(stream_of(batches[0].schema, batches)), options);
     if (!options.update && !options.insert && !options.remove) {
       EXPECT_TRUE(!result && result.error().message().contains("not configured to change the data"));
       continue;
     }
     ASSERT_TRUE(result) << result.error().display();
-    Rows expected = merged(before, source, options, whole);
+    ModelRows expected = merged(before, source, options, whole);
     EXPECT_EQ(rows_of(result->dataset), expected)
         << key.name << ", round " << round << (whole ? "" : ", some columns") << (options.update ? ", update" : "")
         << (options.insert ? ", insert" : "") << (options.remove ? ", remove" : "");
@@ -176,11 +179,11 @@ const ArrowSchemaPtr& some_columns() {
   return *made;
 }
 
-// Rows that changed in place are still where they were, and only the columns that came are written.
+// ModelRows that changed in place are still where they were, and only the columns that came are written.
 TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
   Dataset table = table_of(R"([{"id":1,"x":1,"s":"a"},{"id":2,"x":2,"s":"b"},{"id":3,"x":3,"s":"c"}])");
   auto rows = parse_batch(some_columns(), R"([{"id":2,"x":20},{"id":2,"x":21},{"id":9,"x":90}])").value();
-  auto merged = merge_insert(table, some_columns(), {rows}, {.on = {"id"}, .update = true}).value();
+  auto merged = merge_insert(table, rows, {.on = {"id"}, .update = true}).value();
   auto stream = Scanner{.dataset = merged.dataset}.stream().value();
   EXPECT_EQ(to_json(concat(stream->schema(), collect(*stream).value()).value()),
             R"([{"id":1,"x":1,"s":"a"},{"id":2,"x":21,"s":"b"},{"id":3,"x":3,"s":"c"},{"id":9,"x":90,"s":null}])");
@@ -202,7 +205,7 @@ TEST(MergeInsert, TakesRewrittenListsOutOfTheirIndex) {
     Dataset table = insert("memory:///" + make_uuid_text(), *stream_of(columns, {old}), {.version = version}).value();
     table = create_index(table, {.column = "tags", .kind = "LabelList"}).value();
     auto rows = parse_batch(some, R"([{"id":1,"tags":["new"]}])").value();
-    table = merge_insert(table, some, {rows}, {.on = {"id"}, .update = true}).value().dataset;
+    table = merge_insert(table, rows, {.on = {"id"}, .update = true}).value().dataset;
     for (auto [tag, id] : {std::pair("new", "[1]"), std::pair("old", "[2]")}) {
       std::string filter = fmt::format("array_has_any(tags, ['{}'])", tag);
       auto found = collect(*Scanner{.dataset = table, .columns = {{"id"}}, .filter = filter}.stream().value()).value();
@@ -223,12 +226,11 @@ TEST(MergeInsert, TakesKeysThatAllRowsHave) {
   auto nulls = make_nulls(utf8(), kRows);
   RecordBatch whole{table.schema()->to_arrow(), kRows, {rows.columns[0], rows.columns[1], nulls}};
   table = insert(table, *stream_of(whole.schema, {whole}), {.mode = WriteMode::Append}).value();
-  auto none = merge_insert(table, whole.schema, {whole}, {.on = {"id"}}).value();
+  auto none = merge_insert(table, whole, {.on = {"id"}}).value();
   EXPECT_EQ(none.inserted + none.updated, 0u);
   for (auto condition : {std::optional<std::string>(), std::optional<std::string>("source.x < 2")}) {
     if (condition) rows = take(rows, std::vector<uint32_t>{0, 1, 2, 3}).value();
-    auto merged =
-        merge_insert(table, some_columns(), {rows}, {.on = {"id"}, .update = true, .update_if = condition}).value();
+    auto merged = merge_insert(table, rows, {.on = {"id"}, .update = true, .update_if = condition}).value();
     EXPECT_EQ(merged.updated, uint64_t(kRows + 1) * (condition ? 2 : kRows));
     Scanner last{.dataset = merged.dataset, .filter = fmt::format("x = {}", condition ? 1 : kRows - 1)};
     EXPECT_EQ(last.count().value(), kRows + 1u);
@@ -252,7 +254,7 @@ TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
   const char* changes = R"([{"id":7,"x":-1},{"id":20000,"x":-2},{"id":40003,"x":-3},{"id":null,"x":-4}])";
   // The second time all but the null are there, in a new fragment.
   for (uint64_t inserted : {2, 1}) {
-    auto merged = merge_insert(table, columns, {parse_batch(columns, changes).value()}, {.on = {"id"}, .update = true});
+    auto merged = merge_insert(table, parse_batch(columns, changes).value(), {.on = {"id"}, .update = true});
     ASSERT_TRUE(merged) << merged.error().display();
     table = merged->dataset;
     auto stream = Scanner{.dataset = table, .filter = "x < 0 OR id IN (7, 20000, 40003)", .ordering = {{"x"}}}.stream();
@@ -286,7 +288,7 @@ TEST(MergeInsert, RefusesWhatItCannotDo) {
       {whole, {.on = {"id"}, .update = true, .update_if = "source.no > 1"}, "no"},
   };
   for (const Case& one : cases) {
-    auto result = merge_insert(table, one.columns, {make_empty(one.columns)}, one.options);
+    auto result = merge_insert(table, make_empty(one.columns), one.options);
     EXPECT_TRUE(!result && result.error().display().contains(one.text))
         << one.text << ": " << (result ? "done" : result.error().display());
   }
@@ -304,7 +306,7 @@ TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
                                 fmt::format(R"([{{"id":{},"x":{},"s":"{}"}},{{"id":{},"x":{},"s":"{}"}}])", round,
                                             writer, writer, round + 1, writer, writer));
         // From the oldest version each time, so that most attempts meet.
-        auto merged = merge_insert(table, rows->schema, {*rows}, {.on = {"id"}, .update = true});
+        auto merged = merge_insert(table, *rows, {.on = {"id"}, .update = true});
         EXPECT_TRUE(merged) << merged.error().display();
       }
     });

@@ -30,7 +30,7 @@ TEST_F(Processes, DISABLED_MergeWithOthers) {
       if (random_below(2))
         json += fmt::format(R"({}{{"key":{},"value":{}}})", json.empty() ? "" : ",", key, number * 100 + i);
     auto rows = parse_batch(columns(), "[" + json + "]").value();
-    auto merged = merge_insert(table, columns(), {rows}, {.on = {"key"}, .update = true});
+    auto merged = merge_insert(table, rows, {.on = {"key"}, .update = true});
     ASSERT_TRUE(merged) << merged.error().display();
     table = merged->dataset;
   }

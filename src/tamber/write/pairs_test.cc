@@ -157,13 +157,12 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
         case 4:
         case 11:
           return {"merge", [=](const Dataset& t) -> Result<Dataset> {
-                    return TRY(merge_insert(t, columns, {batch(some, next, columns)}, {.on = {"id"}, .update = true}))
-                        .dataset;
+                    return TRY(merge_insert(t, batch(some, next, columns), {.on = {"id"}, .update = true})).dataset;
                   }};
         case 5: {
           auto part = schema({field("id", int64(), false), field("n", int64())});
           return {"merge n", [=](const Dataset& t) -> Result<Dataset> {
-                    return TRY(merge_insert(t, part, {batch({some[0]}, next, part)},
+                    return TRY(merge_insert(t, batch({some[0]}, next, part),
                                             {.on = {"id"}, .update = true, .insert = false}))
                         .dataset;
                   }};

@@ -118,7 +118,7 @@ struct Changes {
     };
     auto merge = [](RecordBatch batch) -> Change {
       return [=](const Dataset& table) -> Result<Dataset> {
-        return TRY(merge_insert(table, batch.schema, {batch}, {.on = {"key"}, .update = true})).dataset;
+        return TRY(merge_insert(table, batch, {.on = {"key"}, .update = true})).dataset;
       };
     };
     switch (random() % 19) {

@@ -1,27 +1,43 @@
-// Rows on their way into a table: a stream of record batches.
+// The rows that a write takes: batches in memory, or a stream of batches.
 #pragma once
 
-#include "platform/arrow/array.h"
+#include "platform/engine/plan.h"
 
 namespace tamber {
 
-// Batches and vectors of them convert to it, a schema alone does, and so does the stream that a search returns. Read
-// once; moves only.
+// Batches and vectors of them convert to it, a schema alone does (no rows), and so does the stream that a search
+// returns. Moves only. One thread at a time.
 class Rows {
  public:
-  Rows(BatchStreamPtr stream) : stream_(std::move(stream)) {}
+  template <std::derived_from<BatchStream> Stream>
+  Rows(std::unique_ptr<Stream> stream) : schema_(stream->schema()), stream_(std::move(stream)) {}
   Rows(ArrowSchemaPtr schema, std::vector<RecordBatch> batches = {})
-      : Rows(stream_of(std::move(schema), std::move(batches))) {}
+      : schema_(std::move(schema)), batches_(std::move(batches)) {}
   // At least one: their schema is that of the first. Braces, since the schema must be read before the batches move.
   Rows(std::vector<RecordBatch> batches)
       : Rows{batches.empty() ? platform::schema({}) : batches[0].schema, std::move(batches)} {}
   Rows(RecordBatch batch) : Rows(std::vector{std::move(batch)}) {}
 
-  const ArrowSchemaPtr& schema() const { return stream_->schema(); }
-  BatchStream& stream() { return *stream_; }
+  const ArrowSchemaPtr& schema() const { return schema_; }
+
+  // All rows from the first on. Batches can be read any number of times, a stream only once unless keep() was called.
+  Result<BatchStreamPtr> read();
+
+  // For writes that read the rows several times: what a stream brings is kept in memory, up to the limit of the
+  // context, then in a temporary file. The first reader must read to the end before the next one begins.
+  void keep(TaskContext context);
+
+  // The batches, if all are in memory now; else null.
+  const std::vector<RecordBatch>* in_memory() const;
 
  private:
+  class Kept;
+
+  ArrowSchemaPtr schema_;
+  std::vector<RecordBatch> batches_;
   BatchStreamPtr stream_;
+  std::shared_ptr<Kept> kept_;
+  bool is_stream_ = stream_ != nullptr;
 };
 
 }  // namespace tamber

@@ -16,7 +16,7 @@
 namespace tamber {
 namespace {
 
-// What a column is set to, as an expression of the column's type.
+// The new value of a column: the expression, cast to the column's type.
 Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, const std::string& name,
                                 const std::string& text) {
   const Field* field = schema.field(name);
@@ -28,7 +28,7 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
   TypePtr type = field->type();
   if (value->kind == Expression::Kind::Literal && type->id == TypeId::FixedSizeList &&
       is_nested(value->value->type->id)) {
-    // A vector of another length must not become a null.
+    // A literal vector of the wrong length is an error. An ordinary cast would make it null.
     auto vector = cast(value->value, type);
     if (!vector)
       return fail(kArrowError, fmt::format("Cast error: Failed to cast {} to {} during planning",
@@ -42,7 +42,7 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
   return planner.optimize(value);
 }
 
-// Notes the addresses of the rows that pass, and takes them off.
+// Collects the row addresses (the last column) of the rows that pass through, and drops that column.
 class CapturingStream final : public BatchStream {
  public:
   CapturingStream(BatchStreamPtr input, RowsToDelete& rows) : input_(std::move(input)), rows_(rows) {
@@ -66,17 +66,17 @@ class CapturingStream final : public BatchStream {
   RowsToDelete& rows_;
 };
 
-// Fragments whose rows can be written into the same files: all, but for tables of version 0.x.
-struct Alike {
+// Fragments whose rows can go into the same new files. All of them, except in tables of version 0.x.
+struct FragmentGroup {
   std::vector<int32_t> missing;  // see missing_columns()
   FragmentList fragments;        // null: all
 };
-Result<std::vector<Alike>> alike_fragments(const Dataset& dataset) {
-  if (TRY(dataset.file_format())->can_omit_columns) return std::vector<Alike>(1);
+Result<std::vector<FragmentGroup>> group_fragments(const Dataset& dataset) {
+  if (TRY(dataset.file_format())->can_omit_columns) return std::vector<FragmentGroup>(1);
   std::map<std::vector<int32_t>, std::vector<Fragment>> by_missing;
   for (const Fragment& fragment : *dataset.manifest()->fragments)
     by_missing[TRY(missing_columns(dataset, fragment))].push_back(fragment);
-  std::vector<Alike> groups;
+  std::vector<FragmentGroup> groups;
   for (auto& [missing, fragments] : by_missing)
     groups.push_back({missing, std::make_shared<const std::vector<Fragment>>(std::move(fragments))});
   return groups;
@@ -85,7 +85,7 @@ Result<std::vector<Alike>> alike_fragments(const Dataset& dataset) {
 }  // namespace
 
 Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::string_view> condition,
-                                std::span<const std::pair<std::string, std::string>> values) {
+                                std::span<const std::pair<std::string, std::string>> values, const ChangeRows& change) {
   const Schema& schema = *dataset.schema();
   if (!schema.of_class(StorageClass::Blob).fields.empty())
     return fail(kNotSupported, "Updating datasets containing non-default storage columns");
@@ -102,26 +102,28 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   op::Update update;
   RowsToDelete found;
   Schema written = schema;
-  for (const auto& [missing, fragments] : TRY(alike_fragments(dataset))) {
+  for (const auto& [missing, fragments] : TRY(group_fragments(dataset))) {
     // All values are computed from the old row.
     scanner.fragments = fragments;
     PlanNodePtr plan = TRY(scanner.plan());
     std::vector<NamedExpression> columns;
     for (const auto& field : plan->schema()->fields) {
-      auto change = changed.find(field->name);
+      auto value = changed.find(field->name);
       columns.push_back(
-          {TRY(bind_expression(change == changed.end() ? column(field->name) : change->second, *plan->schema())),
+          {TRY(bind_expression(value == changed.end() ? column(field->name) : value->second, *plan->schema())),
            field->name});
     }
-    CapturingStream rows(TRY(run_plan(*project(std::move(plan), std::move(columns)))), found);
+    BatchStreamPtr rows =
+        std::make_unique<CapturingStream>(TRY(run_plan(*project(std::move(plan), std::move(columns)))), found);
+    if (change) rows = TRY(change(std::move(rows)));
     Schema stored = written;
     std::erase_if(stored.fields, [&](const Field& field) {
       return std::ranges::count(missing, field.id) > 0 && !changed.contains(field.name);
     });
-    auto made = TRY(write_fragments(*dataset.store(), dataset.base(), stored, rows, version, {}, &stored));
+    auto made = TRY(write_fragments(*dataset.store(), dataset.base(), stored, *rows, version, {}, &stored));
     files.add(made);
     update.new_fragments.insert(update.new_fragments.end(), made.begin(), made.end());
-    // The next files go on with the dictionaries of these.
+    // Version 0.x: the next files continue the dictionaries of these.
     for (Field& field : written.fields)
       if (const Field* last = stored.field(field.name)) field = *last;
   }

@@ -26,11 +26,11 @@ Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions
   }
   if (std::ranges::any_of(schema.fields, [](auto& field) { return field.storage_class != StorageClass::Default; }))
     return fail(kNotSupported, "adding columns whose value depends on scanning non-default storage");
-  // Without any column the batches still have to say how many rows they stand for.
+  // A batch needs a column to have a row count.
   if (schema.fields.empty() && !read.with_row_id) read.with_row_address = true;
 
   FragmentReader reader = TRY(fragment.open(schema, read));
-  // Several batches are in memory at the same time, and texts may be long.
+  // Limits the bytes of a batch, since several are in memory at the same time and texts may be long.
   constexpr uint64_t kMaxBytes = 8 << 20;
   BatchLimit limit;
   if (!options.batch_size) limit = {kMaxBytes, std::make_shared<const RowSizes>(reader.row_sizes())};
@@ -51,7 +51,7 @@ Result<std::optional<RecordBatch>> Updater::next() {
   if (given_) return fail(kInternal, "Fragment Updater: the last batch has got no values yet");
   do {
     given_ = TRY(inputs_.next());
-    // Where all rows are deleted there is nothing to ask for; the next values fill the gap.
+    // Skips batches where all rows are deleted. The next update() fills the gap.
   } while (given_ && given_->batch.num_rows == 0);
   if (!given_) return std::nullopt;
   return given_->batch;
@@ -85,7 +85,7 @@ Result<> Updater::start_file(const ArrowSchema& values) {
   return {};
 }
 
-// Writes the values to the rows that are not deleted between what is written and `end`, and copies to the others.
+// Writes the rows from written_ up to `end`: the values for live rows, copies of a neighbour for deleted ones.
 Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
   uint64_t begin = std::exchange(written_, end);
   if (end - begin == values.num_rows) return writer_->write(values);

@@ -1,4 +1,4 @@
-// New values for some columns of a fragment, beside the files that it has.
+// Rewrites or adds some columns of a fragment, as one more data file beside those that it has.
 #pragma once
 
 #include "tamber/dataset/fragment.h"
@@ -7,27 +7,26 @@
 namespace tamber {
 
 struct UpdaterOptions {
-  // Columns to read, dotted paths, and _rowid and _rowaddr; all columns when not given.
+  // Columns to read: dotted paths, _rowid, _rowaddr. All columns when not given.
   std::optional<std::vector<std::string>> columns = {};
-  // What is written, with the ids of its fields. Otherwise the first values say it, and new columns get new ids.
+  // The columns to write, with their field ids. Otherwise taken from the first update(), with new ids for new columns.
   SchemaPtr write_schema = nullptr;
   std::optional<uint32_t> batch_size = {};
 };
 
-// Gives out a fragment's rows batch by batch, takes the new columns' values for each, and writes them as one more data
-// file. That file has a row for every row of the others: where rows are deleted it repeats a neighbour, which nobody
-// will read. One thread at a time; next() and update() in turn, then finish().
+// Call next() and update() in turn, batch by batch, then finish(). The new file has a row for each row of the others:
+// for deleted rows, which nobody reads, it repeats a neighbour. One thread at a time.
 class Updater {
  public:
   static Result<Updater> open(const FileFragment& fragment, const UpdaterOptions& options = {});
 
-  // Rows that are not deleted, of the columns to read; nothing at the end.
+  // The next rows that are not deleted; nothing at the end.
   Result<std::optional<RecordBatch>> next();
-  // A row for each of those that next() gave last.
+  // The new values, one row for each row of the last next().
   Result<> update(const RecordBatch& values);
-  // The fragment's record with the new file; as it was when nothing was written.
+  // Returns the fragment's record with the new file, or unchanged if nothing was written.
   Result<Fragment> finish();
-  // What was written, for the next fragment; null when nothing was.
+  // What was written, for UpdaterOptions of the next fragment; null if nothing was.
   const SchemaPtr& write_schema() const { return write_schema_; }
 
  private:
@@ -48,7 +47,7 @@ class Updater {
   LookAhead<Input> inputs_;
   SchemaPtr write_schema_;
   std::optional<DataFileWriter> writer_;
-  std::optional<Input> given_;           // whose values have not come yet
+  std::optional<Input> given_;           // the batch that update() is still to be called for
   std::optional<RecordBatch> last_row_;  // of the values
   uint64_t written_ = 0;                 // physical rows
 };

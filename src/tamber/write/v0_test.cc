@@ -147,7 +147,7 @@ TEST(OldTables, LiveLikeNewOnes) {
     for (int id = 0; id < 7500; id += 40)
       rows += fmt::format(R"({}{{"id":{},"color":"new {}","note":"merged"}})", id ? "," : "", id, id / 400);
     auto batch = parse_batch(some, rows + "]").value();
-    return TRY(merge_insert(table, some, {batch}, {.on = {"id"}, .update = true, .insert = false})).dataset;
+    return TRY(merge_insert(table, batch, {.on = {"id"}, .update = true, .insert = false})).dataset;
   });
   expect_same(tables, random);
   tables.apply([](const Dataset& table) {
