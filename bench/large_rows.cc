@@ -25,7 +25,7 @@ using namespace tamber::db;
 constexpr size_t kBatch = 4096, kValue = 2048;
 
 const ArrowSchemaPtr& columns() {
-  static const auto* made = new auto(schema({field("id", int64()), field("payload", binary())}));
+  static const auto* made = new auto(schema({field("id", int64()), field("payload", utf8())}));
   return *made;
 }
 
@@ -39,7 +39,7 @@ class Generated final : public BatchStream {
     static const std::string bytes = [] {
       std::string random(16 << 20, 0);
       std::mt19937_64 generator;
-      for (char& byte : random) byte = static_cast<char>(generator());
+      for (char& byte : random) byte = static_cast<char>(' ' + generator() % 95);
       return random;
     }();
     if (next_ == end_) return std::nullopt;
@@ -54,7 +54,7 @@ class Generated final : public BatchStream {
       offsets[i + 1] = static_cast<int32_t>((i + 1) * kValue);
     }
     using tamber::platform::Buffer;
-    auto payload = tamber::platform::make_bytes(binary(), count, Buffer::adopt(std::move(offsets)),
+    auto payload = tamber::platform::make_bytes(utf8(), count, Buffer::adopt(std::move(offsets)),
                                                 Buffer::adopt(std::move(values)));
     return RecordBatch{columns(), count, {make_fixed(int64(), std::move(ids)), std::move(payload)}};
   }
@@ -101,17 +101,15 @@ Result<> run(std::string_view mode, int64_t rows, const std::string& folder) {
       return {};
     });
   } else if (mode == "compare") {
-    for (int round = 0; round < 5; ++round) {
+    for (int round = 0; round < 10; ++round) {
       auto batches = TRY(collect(*stream(0, rows, kAll)));
-      measure("batches in memory", [&]() -> Result<> {
-        TRY(database->create_table("batches", batches));
-        return {};
-      });
-      // With the same memory in use.
-      measure("stream of the same", [&]() -> Result<> {
-        TRY(database->create_table("stream", tamber::platform::stream_of(columns(), batches)));
-        return {};
-      });
+      // In turns, since what the first one wrote is still on its way to the disk. The batches stay in memory for both.
+      for (bool streams : {round % 2 == 0, round % 2 != 0})
+        measure(streams ? "stream of the same" : "batches in memory", [&]() -> Result<> {
+          Rows given = streams ? Rows(tamber::platform::stream_of(columns(), batches)) : Rows(batches);
+          TRY(database->create_table(streams ? "stream" : "batches", std::move(given)));
+          return {};
+        });
       TRY(database->drop_all_tables());
     }
   } else {
