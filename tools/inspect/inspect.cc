@@ -230,10 +230,8 @@ class Inspector {
       auto partition = TRY(TextPartition::open(folder, id));
       std::vector<uint64_t> lists;
       for (size_t i = 0; i < partition->tokens().size(); ++i) {
-        uint32_t token = partition->tokens().id(i);
-        lists.push_back(partition->count(token));
-        TRY(partition->postings(token));
-        if (partition->has_positions()) TRY(partition->positions(token));
+        lists.push_back(partition->count(partition->tokens().id(i)));
+        TRY(partition->read_lists(i, i + 1));
       }
       line("  partition {}: {} documents, posting lists: {}", id, partition->rows().size(), sizes_text(lists));
     }
