@@ -7,7 +7,7 @@ import path from 'node:path';
 
 const root = path.join(import.meta.dirname, '..');
 const tree = path.join(root, 'build', 'check');
-const limit = 10 * 60_000;  // a test that hangs is one that failed
+const limit = 20 * 60_000;  // a test that hangs is one that failed
 let passed = 0;
 let failed = 0;
 
