@@ -1,5 +1,6 @@
 #include "platform/base/blocks.h"
 
+#include <malloc.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <time.h>
@@ -246,6 +247,14 @@ bool release_blocks(std::chrono::seconds unused) noexcept {
   bool had_own = own.block;
   free_block(std::exchange(own.block, nullptr), own.size);
   return blocks().release(seconds_now() - unused.count()) || had_own;
+}
+
+void trim_heaps() noexcept {
+#ifdef __GLIBC__
+  // AddressSanitizer has its own malloc(), so this would be the first use of glibc's heap. Two threads that begin it at
+  // once crash.
+  if (kRecycle) malloc_trim(0);
+#endif
 }
 
 }  // namespace tamber::platform

@@ -21,4 +21,8 @@ void put_block(void* block, size_t size) noexcept;
 // there were none.
 bool release_blocks(std::chrono::seconds unused) noexcept;
 
+// Returns the free memory in the heaps of malloc() to the system. Each thread has its own heap, and can't use free
+// memory of the others.
+void trim_heaps() noexcept;
+
 }  // namespace tamber::platform

@@ -1,6 +1,5 @@
 #include "platform/runtime/pool.h"
 
-#include <malloc.h>
 #include <pthread.h>
 
 #include <algorithm>
@@ -27,9 +26,7 @@ constexpr std::chrono::seconds kIdle(5), kKeepMemory(4);
 
 void release_idle_memory() {
   release_blocks(kKeepMemory);
-#ifdef __GLIBC__
-  malloc_trim(0);  // each thread has its own heap, and can't use free memory of the others
-#endif
+  trim_heaps();
 }
 
 // Called after each piece of work, for processes that are never idle.
