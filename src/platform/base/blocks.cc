@@ -194,9 +194,18 @@ class BlockStore {
   std::atomic<size_t> next_ = 0;  // next size class to evict from
 };
 
+// glibc returns free memory to the system at once above a threshold, which follows the largest block that was freed so
+// far. Our large blocks are mapped, so without this it stays at 128 KiB, and the small buffers of each result cost page
+// faults again.
+void raise_heap_thresholds() {
+  void* volatile block = std::malloc(4 << 20);  // volatile, or the compiler removes both calls
+  std::free(block);
+}
+
 BlockStore& blocks() {
   static auto* store = [] {
     auto* store = new BlockStore;
+    raise_heap_thresholds();
     // Lets all other allocations of the process use our free blocks before they fail. Keeps an existing handler.
     if (kRecycle && !std::get_new_handler())
       std::set_new_handler([] {
