@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/calendar.h"
+#include "platform/base/ascii.h"
 #include "platform/base/unicode.h"
 #include "platform/engine/and_or.h"
 #include "platform/engine/function.h"
@@ -22,6 +23,14 @@ bool is_literal(const Bound& bound) { return bound->source()->kind == Kind::Lite
 const ArrayPtr& value_of(const Bound& bound) { return bound->source()->value; }
 bool is_null_literal(const Bound& bound) { return is_literal(bound) && value_of(bound)->is_null(0); }
 bool is_condition(const TypePtr& type) { return type->id == TypeId::Null || plain_type(type)->id == TypeId::Boolean; }
+
+// Whether SQL without backquotes reads the name `field` as `name`: in lower case, and up to the first blank or sign.
+bool lacks_backquotes(std::string_view field, std::string_view name) {
+  if (name.empty() || !equal_ignoring_case(field.substr(0, name.size()), name)) return false;
+  if (field.size() == name.size()) return true;
+  char next = field[name.size()];
+  return next > 0 && next != '_' && !is_digit(next) && !is_ascii_letter(next);
+}
 
 class ColumnReader final : public BoundExpression {
  public:
@@ -254,9 +263,10 @@ class Binder {
       std::string names, hint;
       for (const auto& field : schema_.fields) {
         names += (names.empty() ? "" : ", ") + field->name;
-        // Without backquotes, SQL text reads a name in lower case.
-        if (equal_ignoring_case(field->name, e->name))
-          hint = fmt::format(" Did you mean `{}`? Names with capital letters go in backquotes.", field->name);
+        bool whole = field->name.size() == e->name.size();
+        if (lacks_backquotes(field->name, e->name) && (hint.empty() || whole))
+          hint = fmt::format(" Did you mean `{}`? Names with capital letters, blanks or signs go in backquotes.",
+                             field->name);
       }
       return fail(kUnknownColumn, fmt::format("No field named {}. Valid fields are {}.{}", e->name, names, hint));
     }

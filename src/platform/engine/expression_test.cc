@@ -72,7 +72,7 @@ TEST(Expression, RefusesWhatDoesNotFit) {
   const std::pair<ExpressionPtr, std::string> kCases[] = {
       {column("A"),
        "Schema error: No field named A. Valid fields are a, b, id, s, t, k, p, f. Did you mean `a`? Names with capital "
-       "letters go in backquotes."},
+       "letters, blanks or signs go in backquotes."},
       {get_field(column("p"), "y"), "Schema error: No field named y in p."},
       {binary(Equal, s, literal(1)), "Error during planning: A condition cannot compare Utf8 with Int64"},
       {binary(Less, column("p"), column("p")), "Error during planning: Values of Struct("},
@@ -88,6 +88,18 @@ TEST(Expression, RefusesWhatDoesNotFit) {
     auto bound = bind_expression(expression, columns());
     ASSERT_FALSE(bound) << expected;
     EXPECT_TRUE(bound.error().display().starts_with(expected)) << bound.error().display();
+  }
+}
+
+TEST(Expression, SuggestsNamesThatLackBackquotes) {
+  const auto schema = platform::schema({field("Customer", utf8()), field("Customer Name", utf8()),
+                                        field("Artikel-Nr", utf8()), field("price_eur", float64())});
+  for (auto [read, hint] :
+       {std::pair("customer", " Did you mean `Customer`"), {"artikel", " Did you mean `Artikel-Nr`"}, {"price", ""}}) {
+    auto bound = bind_expression(column(read), *schema);
+    ASSERT_FALSE(bound);
+    std::string error = bound.error().display(), rest = error.substr(error.find("price_eur.") + 10);
+    EXPECT_EQ(rest.substr(0, rest.find('?')), hint) << error;
   }
 }
 
