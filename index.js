@@ -35,33 +35,42 @@ function load() {
   } catch (error) {
     if (error.code === 'MODULE_NOT_FOUND')
       throw new Error(`Tamber is not built yet: run "npm run build" in ${__dirname}`, { cause: error });
-    const missing = packages[error.message.split(':', 1)[0]];
-    if (missing) throw new Error(`Tamber needs the Debian package ${missing}: ${error.message}`, { cause: error });
+    if (packages[error.message.split(':', 1)[0]]) {
+      const all = Object.values(packages).join(' ');
+      throw new Error(`Tamber needs packages of Debian: run "apt-get install ${all}" (${error.message})`, { cause: error });
+    }
     throw error;
   }
 }
 const addon = load();
 
+// The addon rejects with errors that have no stack. Here they get one, which tells where the program awaits the call.
+function addStack(error) {
+  Error.captureStackTrace(error, addStack);
+  throw error;
+}
+const traced = (call) => new Proxy(call, { apply: (_, self, values) => Reflect.apply(call, self, values).catch(addStack) });
+
 // One by one, so that `import { tableAdd } from 'tamber'` finds them.
-exports.databaseNew = addon.databaseNew;
-exports.databaseTableNames = addon.databaseTableNames;
-exports.databaseOpenTable = addon.databaseOpenTable;
-exports.databaseDropTable = addon.databaseDropTable;
-exports.tableCreate = addon.tableCreate;
-exports.tableSearch = addon.tableSearch;
-exports.tableCountRows = addon.tableCountRows;
-exports.tableAdd = addon.tableAdd;
-exports.tableUpdate = addon.tableUpdate;
-exports.tableDelete = addon.tableDelete;
-exports.tableMergeInsert = addon.tableMergeInsert;
-exports.tableSchema = addon.tableSchema;
-exports.tableAddColumns = addon.tableAddColumns;
-exports.tableAlterColumns = addon.tableAlterColumns;
-exports.tableDropColumns = addon.tableDropColumns;
-exports.tableCreateScalarIndex = addon.tableCreateScalarIndex;
-exports.tableCreateVectorIndex = addon.tableCreateVectorIndex;
-exports.tableListIndices = addon.tableListIndices;
-exports.tableIndexStats = addon.tableIndexStats;
-exports.tableDropIndex = addon.tableDropIndex;
-exports.tableCleanupOldVersions = addon.tableCleanupOldVersions;
-exports.tableCompactFiles = addon.tableCompactFiles;
+exports.databaseNew = traced(addon.databaseNew);
+exports.databaseTableNames = traced(addon.databaseTableNames);
+exports.databaseOpenTable = traced(addon.databaseOpenTable);
+exports.databaseDropTable = traced(addon.databaseDropTable);
+exports.tableCreate = traced(addon.tableCreate);
+exports.tableSearch = traced(addon.tableSearch);
+exports.tableCountRows = traced(addon.tableCountRows);
+exports.tableAdd = traced(addon.tableAdd);
+exports.tableUpdate = traced(addon.tableUpdate);
+exports.tableDelete = traced(addon.tableDelete);
+exports.tableMergeInsert = traced(addon.tableMergeInsert);
+exports.tableSchema = traced(addon.tableSchema);
+exports.tableAddColumns = traced(addon.tableAddColumns);
+exports.tableAlterColumns = traced(addon.tableAlterColumns);
+exports.tableDropColumns = traced(addon.tableDropColumns);
+exports.tableCreateScalarIndex = traced(addon.tableCreateScalarIndex);
+exports.tableCreateVectorIndex = traced(addon.tableCreateVectorIndex);
+exports.tableListIndices = traced(addon.tableListIndices);
+exports.tableIndexStats = traced(addon.tableIndexStats);
+exports.tableDropIndex = traced(addon.tableDropIndex);
+exports.tableCleanupOldVersions = traced(addon.tableCleanupOldVersions);
+exports.tableCompactFiles = traced(addon.tableCompactFiles);

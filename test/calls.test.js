@@ -18,6 +18,14 @@ test('there are 22 functions, each with its name', () => {
   assert.ok(Object.values(tamber).every((value) => typeof value === 'function'));
 });
 
+test('a rejection tells where the program awaited the call', async (t) => {
+  const database = await connect(t);
+  async function openNotes() {
+    await tamber.databaseOpenTable.call(database, 'notes');
+  }
+  await assert.rejects(openNotes(), ({ stack }) => stack.includes("Table 'notes' was not found") && stack.includes('at async openNotes'));
+});
+
 test('wrong arguments throw at the call', async (t) => {
   const database = await connect(t);
   const table = await createTable(database, 't', [{ a: 1 }]);
