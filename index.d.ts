@@ -9,8 +9,8 @@ export interface Table {
   readonly __table: unique symbol;
 }
 
-/** An Arrow IPC file: `Buffer.from(tableToIPC(table, 'file'))` of the package `apache-arrow`. */
-export type ArrowFile = Buffer;
+/** An Arrow IPC file: `tableToIPC(table, 'file')` of the package `apache-arrow`. */
+export type ArrowFile = Uint8Array;
 
 /** `l2` gives squared distances, `cosine` 1 − cosine, `dot` 1 − product, `hamming` counts different bits. */
 export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
@@ -23,7 +23,7 @@ interface QueryOptions {
   _filter?: string;
   /** For searches by vector: `true` searches the rows that fulfil the filter, `false` filters the rows that were found. */
   _prefilter: boolean;
-  /** Names of columns. Also `_rowid`, which names a row. */
+  /** Names of columns. Also `_rowid`, which names a row until it is updated or the table is compacted. */
   _select?: string[];
   /** The most rows to return: 10 for a search by vector, otherwise all. */
   _limit?: number;
@@ -40,7 +40,10 @@ export interface FilterQuery extends QueryOptions {
 }
 /** A search by a vector. */
 export interface VectorQuery extends QueryOptions {
-  /** Finds the rows nearest to it, with a column `_distance`. Searches the vector column of this length. */
+  /**
+   * Finds the rows nearest to it, with a column `_distance`. Searches the vector column of this length.
+   * `Array.from()` makes it out of a `Float32Array`.
+   */
   _queryVector: number[];
   _nprobes: number;
 }
@@ -130,7 +133,7 @@ export const tableMergeInsert: {
 
 /** An Arrow file without rows. `copy` as for `tableSearch`. */
 export const tableSchema: { call(table: Table, copy: boolean): Promise<Buffer> };
-/** Adds columns with the values of SQL expressions over the others. */
+/** Adds columns with the values of SQL expressions over the others. `CAST(NULL AS string)` makes an empty one. */
 export const tableAddColumns: { call(table: Table, columns: { name: string; valueSql: string }[]): Promise<void> };
 /** Renames columns, or lets them be null. A column that may be null stays so. */
 export const tableAlterColumns: {
@@ -154,7 +157,7 @@ export const tableDropIndex: { call(table: Table, name: string): never };
 
 /**
  * Removes old versions, and the files that only they needed.
- * @param minutes The age from which on they go: two weeks if left out.
+ * @param minutes The age from which on they go: two weeks if left out. In buckets, the last ten minutes always stay.
  * @param unverified `true` also removes files of the last week that belong to no version: only while nobody else writes.
  * @param tagged `true` rejects rather than spare a version that has a tag.
  */

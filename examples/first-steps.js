@@ -14,7 +14,7 @@ function rows(paints) {
   const columns = {};
   for (const name of ['name', 'colour', 'price', 'tins'])
     columns[name] = vectorFromArray(paints.map((paint) => paint[name]), ...(name === 'colour' ? [rgb] : []));
-  return Buffer.from(tableToIPC(new Table(columns), 'file'));
+  return tableToIPC(new Table(columns), 'file');
 }
 
 async function show(title, table, query) {

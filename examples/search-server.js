@@ -37,7 +37,7 @@ function rows(snippets) {
   const data = {};
   for (const [name, type] of Object.entries(columns))
     data[name] = arrow.vectorFromArray(snippets.map((snippet) => snippet[name]), type);
-  return Buffer.from(arrow.tableToIPC(new arrow.Table(data), 'file'));
+  return arrow.tableToIPC(new arrow.Table(data), 'file');
 }
 
 // With 0 seconds, each search sees what other processes have written.

@@ -51,12 +51,18 @@ test('every program of the README runs', async (t) => {
   assert.match(output, /^1 2$/m);
   assert.match(output, /numIndexedRows: 3/);
 
-  for (const code of blocks('sh').filter((code) => !code.includes('npm'))) {
+  const [copy, undo] = blocks('sh').filter((code) => !code.includes('npm'));
+  const shell = (code) => {
     const { status, stderr } = spawnSync('sh', ['-e', '-c', code], { cwd: folder, encoding: 'utf8' });
     assert.equal(status, 0, stderr);
-  }
-  const backup = await tamber.databaseNew(path.join(folder, 'backup'), []);
-  assert.equal(await tamber.tableCountRows.call(await tamber.databaseOpenTable.call(backup, 'notes')), 3);
+  };
+  const open = async (directory, name) =>
+    tamber.databaseOpenTable.call(await tamber.databaseNew(path.join(folder, directory), []), name);
+  shell(copy);
+  await tamber.tableDelete.call(await open('data', 'notes'), 'true');
+  shell(undo);
+  assert.equal(await tamber.tableCountRows.call(await open('backup', 'notes')), 3);
+  assert.equal(await tamber.tableCountRows.call(await open('data', 'undone')), 3);
 });
 
 test('imports by name find all functions', (t) => {
@@ -104,9 +110,13 @@ test('the types fit every program, and find mistakes', (t) => {
   }
 });
 
-test('each setting is explained', () => {
+test('each setting and each function of SQL is named', () => {
   const settings = read('src/platform/base/settings.h').match(/TAMBER_\w+/g);
   assert(settings.length > 10);
   const readme = read('README.md');
-  assert.deepStrictEqual(settings.filter((name) => !readme.includes(`\`${name}\``)), []);
+  const engine = 'src/platform/engine';
+  const functions = readdirSync(path.join(root, engine)).filter((file) => file.endsWith('_functions.cc'))
+    .flatMap((file) => [...read(path.join(engine, file)).matchAll(/^ +\{"([a-z]\w+)", choose/gm)].map(([, name]) => name));
+  assert(functions.length > 30);
+  assert.deepStrictEqual([...settings, ...functions].filter((name) => !readme.includes(`\`${name}\``)), []);
 });
