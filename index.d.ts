@@ -12,7 +12,7 @@ export interface Table {
 /** An Arrow IPC file: `tableToIPC(table, 'file')` of the package `apache-arrow`. */
 export type ArrowFile = Uint8Array;
 
-/** `l2` gives squared distances, `cosine` 1 − cosine, `dot` 1 − product, `hamming` counts different bits. */
+/** `l2` gives squared distances, `cosine` 1 − cosine, `dot` 1 − product, `hamming` counts different bits of `Uint8`. */
 export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
 
 interface QueryOptions {
@@ -110,15 +110,15 @@ export const tableSearch: { call(table: Table, query: Query, copy: boolean): Pro
 export const tableCountRows: { call(table: Table, filter?: string | null): Promise<number> };
 /** Adds rows, or replaces all with `'overwrite'`. Resolves with another handle of the same table; the old one goes on. */
 export const tableAdd: { call(table: Table, rows: ArrowFile, mode: 'append' | 'overwrite'): Promise<Table> };
-/** Sets columns to the values of SQL expressions: `{ price: 'price * 1.1', name: "'new'" }`. `null` updates every row. */
+/** Sets columns to the values of SQL expressions: `{ price: '3', name: "'new'" }`. `null` as filter updates every row. */
 export const tableUpdate: {
   call(table: Table, filter: string | null, values: Record<string, string>): Promise<Table>;
 };
 export const tableDelete: { call(table: Table, filter: string): Promise<Table> };
 /**
- * Upsert. Rows of the table with the same value in the column `key` as a new row are replaced. **A key that comes twice
- * among the new rows makes two rows, and more at each run:** remove repeated keys first.
- * @param update Replace rows that are there.
+ * Upsert. Rows of the table with the same value in the column `key` as a new row get its values. **A key that comes
+ * twice among the new rows makes two rows, and more at each run:** remove repeated keys first.
+ * @param update Change rows that are there. Columns that the new rows don't have stay as they are.
  * @param updateIf … only where this condition over `source.column` (new) and `target.column` (old) is true, or `null`.
  * @param insert Add rows whose key is new.
  * @param remove Delete rows of the table whose key is not among the new rows.
@@ -157,7 +157,7 @@ export const tableDropIndex: { call(table: Table, name: string): never };
 
 /**
  * Removes old versions, and the files that only they needed.
- * @param minutes The age from which on they go: two weeks if left out. In buckets, the last ten minutes always stay.
+ * @param minutes The age from which on they go: two weeks if left out. In buckets, the last ten minutes stay.
  * @param unverified `true` also removes files of the last week that belong to no version: only while nobody else writes.
  * @param tagged `true` rejects rather than spare a version that has a tag.
  */
