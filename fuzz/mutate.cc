@@ -178,6 +178,18 @@ void change_arrow_blocks(std::string& file, Random& random) {
               sizeof block);
 }
 
+// Replaces a number wherever the file has it, such as the rows of a batch, which each of its columns repeats.
+void change_everywhere(std::string& file, Random& random) {
+  if (file.size() < 8) return;
+  uint64_t number, found;
+  std::memcpy(&number, file.data() + below(file.size() / 8, random) * 8, 8);
+  uint64_t other = other_number(number, random);
+  for (size_t at = 0; at + 8 <= file.size(); at += 8) {
+    std::memcpy(&found, file.data() + at, 8);
+    if (found == number) std::memcpy(file.data() + at, &other, 8);
+  }
+}
+
 // The manifest is at the end of its file, after its length and before a footer of 16 bytes with its position.
 void change_manifest(std::string& file, Random& random) {
   if (file.size() < 16) return;
@@ -229,7 +241,8 @@ void mutate(std::string_view path, std::string& bytes, const std::string& other,
   if (random() % 2 == 0) return change_bytes(bytes, other, random);
   if (path.starts_with("_versions/")) return change_manifest(bytes, random);
   if (path.ends_with(".json")) return deepen_json(bytes, random);
-  if (path.ends_with(".arrow")) return change_arrow_blocks(bytes, random);
+  if (path.ends_with(".arrow"))
+    return random() % 2 ? change_arrow_blocks(bytes, random) : change_everywhere(bytes, random);
   if (path.starts_with("_transactions/"))
     bytes = changed<table::Transaction>(bytes, random);
   else if (path.ends_with("/array"))

@@ -79,6 +79,22 @@ std::vector<T> copied(const flatbuffers::Vector<const T*>* stored) {
   return entries;
 }
 
+// Limits the rows of a file. Nulls and empty structs take no bytes, so a few hundred bytes could stand for
+// billions of rows; a column of booleans has eight in a byte.
+class RowLimit {
+ public:
+  Result<> add(uint64_t rows, uint64_t bytes) {
+    rows_ += rows;
+    bytes_ += bytes;
+    if (rows_ > kWithoutBytes + 8 * bytes_) return damaged(fmt::format("{} rows in {} bytes", rows_, bytes_));
+    return {};
+  }
+
+ private:
+  static constexpr uint64_t kWithoutBytes = 1 << 20;
+  uint64_t rows_ = 0, bytes_ = 0;
+};
+
 // Rebuilds columns from the flat lists of nodes and buffers in a message.
 class BodyReader {
  public:
@@ -89,6 +105,20 @@ class BodyReader {
         body_(std::move(body)),
         dictionaries_(dictionaries) {}
 
+  // With buffers that overlap, a small file could stand for many large columns.
+  Result<> check_buffers() const {
+    uint64_t left = body_.size();
+    for (const ipc::BufferRange& range : ranges_) {
+      if (range.length() < 0 || static_cast<uint64_t>(range.length()) > left)
+        return damaged("the buffers of a message overlap, or lie outside of it");
+      left -= range.length();
+    }
+    return {};
+  }
+  // Of the longest column or list of items, and of all buffers.
+  uint64_t rows() const { return rows_; }
+  uint64_t bytes() const { return bytes_; }
+
   Result<ArrayPtr> read(const IpcField& field) {
     const DataType& type = *field.field->type;
     auto array = std::make_shared<Array>();
@@ -97,6 +127,7 @@ class BodyReader {
     const ipc::Node& node = nodes_[node_++];
     if (node.length() < 0 || node.length() > kMaxRows) return damaged(fmt::format("{} rows", node.length()));
     uint64_t rows = array->length = node.length();
+    rows_ = std::max(rows_, rows);
     Layout layout = layout_of(type);
     if (layout == Layout::Null) return array;
 
@@ -160,7 +191,9 @@ class BodyReader {
         static_cast<uint64_t>(range.length()) > body_.size() - range.offset())
       return damaged("a buffer lies outside of its message");
     Buffer stored = body_.slice(range.offset(), range.length());
-    return compression_ ? decompress(compression_->codec(), stored, needed) : stored;
+    if (compression_) stored = TRY(decompress(compression_->codec(), stored, needed));
+    bytes_ += stored.size();
+    return stored;
   }
 
   std::vector<ipc::Node> nodes_;
@@ -169,37 +202,46 @@ class BodyReader {
   Buffer body_;
   const FindDictionary& dictionaries_;
   size_t node_ = 0, range_ = 0;
+  uint64_t rows_ = 0, bytes_ = 0;
 };
 
-Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
-                               const FindDictionary& dictionaries, IpcReadOptions options) {
-  if (stored.length() < 0 || stored.length() > kMaxRows) return damaged(fmt::format("{} rows", stored.length()));
+// Reads and checks the columns of one message. Without a limit, any number of rows may take no bytes.
+Result<std::vector<ArrayPtr>> read_body(const std::vector<IpcField>& fields, const ipc::RecordBatch& stored,
+                                        const Buffer& body, const FindDictionary& dictionaries, IpcReadOptions options,
+                                        RowLimit* limit) {
   BodyReader reader(stored, body, dictionaries);
+  TRY(reader.check_buffers());
   std::vector<ArrayPtr> columns;
-  for (const auto& field : schema.fields) {
+  for (const IpcField& field : fields) {
     columns.push_back(TRY(reader.read(field)));
     TRY(check(*columns.back(), options.check_text));
   }
+  if (limit) TRY(limit->add(reader.rows(), reader.bytes()));
+  return columns;
+}
+
+Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
+                               const FindDictionary& dictionaries, IpcReadOptions options, RowLimit* limit = nullptr) {
+  if (stored.length() < 0 || stored.length() > kMaxRows) return damaged(fmt::format("{} rows", stored.length()));
+  auto columns = TRY(read_body(schema.fields, stored, body, dictionaries, options, limit));
   return RecordBatch::make(schema.schema, std::move(columns), stored.length());
 }
 
-// The field that uses a dictionary ID.
-const IpcField* find_dictionary(const std::vector<IpcField>& fields, int64_t id) {
+// The fields with dictionaries by ID, each after those that its values use.
+void list_dictionaries(const std::vector<IpcField>& fields, std::vector<const IpcField*>& found) {
   for (const IpcField& field : fields) {
-    if (field.field->type->id == TypeId::Dictionary && field.dictionary == id) return &field;
-    if (const IpcField* below = find_dictionary(field.children, id)) return below;
+    list_dictionaries(field.children, found);
+    if (field.field->type->id == TypeId::Dictionary) found.push_back(&field);
   }
-  return nullptr;
 }
 
-Result<ArrayPtr> read_dictionary(const IpcSchema& schema, const ipc::DictionaryBatch& stored, const Buffer& body,
-                                 const FindDictionary& dictionaries, IpcReadOptions options) {
-  const IpcField* encoded = find_dictionary(schema.fields, stored.id());
-  if (!encoded || !stored.data()) return damaged(fmt::format("no column uses dictionary {}", stored.id()));
-  IpcField values{field("values", encoded->field->type->value), -1, encoded->children};
-  auto array = TRY(BodyReader(*stored.data(), body, dictionaries).read(values));
-  TRY(check(*array, options.check_text));
-  return array;
+// `encoded` is a field that uses the dictionary.
+Result<ArrayPtr> read_dictionary(const IpcField& encoded, const ipc::DictionaryBatch& stored, const Buffer& body,
+                                 const FindDictionary& dictionaries, IpcReadOptions options,
+                                 RowLimit* limit = nullptr) {
+  if (!stored.data()) return damaged(fmt::format("dictionary {} has no values", stored.id()));
+  IpcField values{field("values", encoded.field->type->value), -1, encoded.children};
+  return TRY(read_body({values}, *stored.data(), body, dictionaries, options, limit))[0];
 }
 
 // Runs the flatbuffers verifier. Tables may share members, so that a few bytes could stand for millions of fields.
@@ -251,35 +293,56 @@ Result<> check_blocks(const Buffer& file, const std::vector<ipc::Block>& diction
   return {};
 }
 
-Result<ArrayPtr> extended(const ArrayPtr& dictionary, ArrayPtr more) {
-  if (!dictionary) return more;
-  return concat(std::vector<ArrayPtr>{dictionary, std::move(more)});
-}
-
 // The dictionaries of a file. Conforming files have one for each ID, perhaps in several pieces (deltas) anywhere in the
 // file. Some writers replace dictionaries between batches nevertheless; then a batch uses the last one that begins
 // before it.
 class FileDictionaries {
  public:
-  Result<> add(int64_t id, int64_t offset, ArrayPtr values, bool is_delta) {
-    auto& versions = versions_[id];
-    if (is_delta && !versions.empty())
-      versions.back().second = TRY(extended(versions.back().second, std::move(values)));
-    else
-      versions.emplace_back(offset, std::move(values));
+  Result<> read(const Buffer& file, const std::vector<ipc::Block>& blocks, const IpcSchema& schema,
+                IpcReadOptions options, RowLimit& limit) {
+    std::map<int64_t, std::vector<std::pair<int64_t, MessageAndBody>>> stored;  // by ID, with offsets
+    for (const ipc::Block& block : blocks) {
+      auto found = TRY(read_block(file, block));
+      const auto* dictionary = found.message->header_as_DictionaryBatch();
+      if (!dictionary) return damaged("a dictionary block holds something else");
+      stored[dictionary->id()].emplace_back(block.offset(), std::move(found));
+    }
+    std::vector<const IpcField*> fields;
+    list_dictionaries(schema.fields, fields);
+    for (const IpcField* field : fields) {
+      auto messages = stored.extract(field->dictionary);  // none if an earlier field shares the dictionary
+      if (!messages) continue;
+      // Pieces are joined at once: to extend a large dictionary piece by piece would copy it each time.
+      std::vector<ArrayPtr> pieces;
+      int64_t begin = 0;
+      auto join = [&]() -> Result<> {
+        if (!pieces.empty()) by_id_[field->dictionary][begin] = TRY(concat(std::exchange(pieces, {})));
+        return {};
+      };
+      for (const auto& [offset, found] : messages.mapped()) {
+        const auto& dictionary = *found.message->header_as_DictionaryBatch();
+        auto find_inner = [&](int64_t id) { return find(id, offset); };
+        ArrayPtr values = TRY(read_dictionary(*field, dictionary, found.body, find_inner, options, &limit));
+        if (!dictionary.is_delta()) TRY(join());
+        if (pieces.empty()) begin = offset;
+        pieces.push_back(std::move(values));
+      }
+      TRY(join());
+    }
+    if (!stored.empty()) return damaged(fmt::format("no column uses dictionary {}", stored.begin()->first));
     return {};
   }
+
+  // For a message at this offset; null if there is none.
   ArrayPtr find(int64_t id, int64_t offset) const {
-    auto found = versions_.find(id);
-    if (found == versions_.end()) return nullptr;
-    ArrayPtr best = found->second.front().second;
-    for (const auto& [begin, values] : found->second)
-      if (begin < offset) best = values;
-    return best;
+    auto found = by_id_.find(id);
+    if (found == by_id_.end()) return nullptr;
+    auto after = found->second.lower_bound(offset);
+    return after == found->second.begin() ? after->second : std::prev(after)->second;
   }
 
  private:
-  std::map<int64_t, std::vector<std::pair<int64_t, ArrayPtr>>> versions_;
+  std::map<int64_t, std::map<int64_t, ArrayPtr>> by_id_;  // then by the offset at which they begin
 };
 
 class StreamReader final : public BatchStream {
@@ -290,6 +353,9 @@ class StreamReader final : public BatchStream {
     auto first = TRY(next_message());
     if (!first || !first->message->header_as_Schema()) return damaged("Expected schema as first message");
     schema_ = TRY(read_schema(*first->message->header_as_Schema()));
+    std::vector<const IpcField*> fields;
+    list_dictionaries(schema_.fields, fields);
+    for (const IpcField* field : fields) encoded_.emplace(field->dictionary, field);
     return {};
   }
 
@@ -313,9 +379,11 @@ class StreamReader final : public BatchStream {
         return TRY(read_batch(schema_, *batch, found->body, find, options_));
       const auto* dictionary = found->message->header_as_DictionaryBatch();
       if (!dictionary) return damaged("an unexpected kind of message");
-      auto values = TRY(read_dictionary(schema_, *dictionary, found->body, find, options_));
+      auto encoded = encoded_.find(dictionary->id());
+      if (encoded == encoded_.end()) return damaged(fmt::format("no column uses dictionary {}", dictionary->id()));
+      auto values = TRY(read_dictionary(*encoded->second, *dictionary, found->body, find, options_));
       auto& known = dictionaries_[dictionary->id()];
-      known = dictionary->is_delta() ? TRY(extended(known, std::move(values))) : std::move(values);
+      known = known && dictionary->is_delta() ? TRY(concat(std::vector<ArrayPtr>{known, values})) : values;
     }
     return std::nullopt;
   }
@@ -346,6 +414,7 @@ class StreamReader final : public BatchStream {
   ReadBytes read_;
   IpcReadOptions options_;
   IpcSchema schema_;
+  std::map<int64_t, const IpcField*> encoded_;  // a field that uses the dictionary, by ID
   std::map<int64_t, ArrayPtr> dictionaries_;
   bool ended_ = false;
 };
@@ -372,22 +441,17 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
 
   auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
   TRY(check_blocks(file, dictionary_blocks, batch_blocks));
+  RowLimit limit;
   FileDictionaries dictionaries;
-  for (const ipc::Block& block : dictionary_blocks) {
-    auto found = TRY(read_block(file, block));
-    const auto* dictionary = found.message->header_as_DictionaryBatch();
-    if (!dictionary) return damaged("a dictionary block holds something else");
-    auto values = TRY(read_dictionary(
-        schema, *dictionary, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options));
-    TRY(dictionaries.add(dictionary->id(), block.offset(), std::move(values), dictionary->is_delta()));
-  }
+  TRY(dictionaries.read(file, dictionary_blocks, schema, options, limit));
   IpcFile result{schema.schema, {}};
   for (const ipc::Block& block : batch_blocks) {
     auto found = TRY(read_block(file, block));
     const auto* batch = found.message->header_as_RecordBatch();
     if (!batch) return damaged("a batch block holds something else");
     result.batches.push_back(TRY(read_batch(
-        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options)));
+        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options,
+        &limit)));
   }
   return result;
 }

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <random>
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/ipc_generated.h"
+#include "platform/arrow/ipc_schema.h"
 #include "platform/arrow/text.h"
 
 namespace tamber::platform {
@@ -115,6 +117,103 @@ TEST(Ipc, BlocksLieApartInTheFile) {
     EXPECT_EQ(read_ipc_file(Buffer::copy_of(bytes)).error().message(),
               by == INT64_MAX ? "failed to fill whole buffer" : "two blocks overlap");
   }
+}
+
+// An Arrow file whose messages say what no writer would.
+class HandmadeFile {
+ public:
+  struct Columns {
+    int64_t rows;
+    std::vector<ipc::Node> nodes;
+    std::vector<ipc::BufferRange> buffers;
+    std::string body;
+  };
+  void add_batch(const Columns& columns) {
+    flatbuffers::FlatBufferBuilder to;
+    batches_.push_back(append(to, ipc::Header::RecordBatch, batch(to, columns).Union(), columns.body));
+  }
+  void add_dictionary(const Columns& values, bool is_delta) {
+    flatbuffers::FlatBufferBuilder to;
+    auto header = ipc::CreateDictionaryBatch(to, 0, batch(to, values), is_delta);
+    dictionaries_.push_back(append(to, ipc::Header::DictionaryBatch, header.Union(), values.body));
+  }
+  Buffer finish(const ArrowSchemaPtr& schema) {
+    flatbuffers::FlatBufferBuilder to;
+    auto fields = write_schema(to, number_dictionaries(schema));
+    auto dictionaries = to.CreateVectorOfStructs(dictionaries_), batches = to.CreateVectorOfStructs(batches_);
+    to.Finish(ipc::CreateFooter(to, ipc::MetadataVersion::V5, fields, dictionaries, batches));
+    auto size = static_cast<int32_t>(to.GetSize());
+    bytes_.append(reinterpret_cast<const char*>(to.GetBufferPointer()), size);
+    bytes_.append(reinterpret_cast<const char*>(&size), 4).append("ARROW1");
+    return Buffer::copy_of(bytes_);
+  }
+
+ private:
+  static flatbuffers::Offset<ipc::RecordBatch> batch(flatbuffers::FlatBufferBuilder& to, const Columns& columns) {
+    auto nodes = to.CreateVectorOfStructs(columns.nodes);
+    return ipc::CreateRecordBatch(to, columns.rows, nodes, to.CreateVectorOfStructs(columns.buffers));
+  }
+  ipc::Block append(flatbuffers::FlatBufferBuilder& to, ipc::Header kind, flatbuffers::Offset<void> header,
+                    const std::string& body) {
+    auto begin = static_cast<int64_t>(bytes_.size()), size = static_cast<int64_t>(body.size());
+    to.Finish(ipc::CreateMessage(to, ipc::MetadataVersion::V5, kind, header, size));
+    int32_t frame[] = {-1, static_cast<int32_t>(to.GetSize())};
+    bytes_.append(reinterpret_cast<const char*>(frame), 8);
+    bytes_.append(reinterpret_cast<const char*>(to.GetBufferPointer()), to.GetSize()).append(body);
+    return {begin, 8 + frame[1], size};
+  }
+
+  std::string bytes_ = "ARROW1  ";
+  std::vector<ipc::Block> dictionaries_, batches_;
+};
+
+// What columns claim to hold is in proportion to the file.
+TEST(Ipc, SmallFilesStandForFewRows) {
+  auto nulls = schema({field("a", null_type())}), lists = schema({field("a", list(item_field(null_type())))}),
+       numbers = schema({field("a", int64()), field("b", int64())});
+  std::string offsets("\0\0\0\0\xFF\xFF\xFF\x7F", 8);
+  struct Case {
+    ArrowSchemaPtr schema;
+    HandmadeFile::Columns columns;
+    int times;
+    std::string_view error;
+  } cases[] = {
+      {nulls, {100'000, {{100'000, 100'000}}, {}, ""}, 10, ""},
+      {nulls, {100'000, {{100'000, 100'000}}, {}, ""}, 11, "1100000 rows in 0 bytes"},
+      {nulls, {INT32_MAX, {{INT32_MAX, INT32_MAX}}, {}, ""}, 1, "2147483647 rows in 0 bytes"},
+      {lists, {1, {{1, 0}, {INT32_MAX, INT32_MAX}}, {{0, 0}, {0, 8}}, offsets}, 1, "2147483647 rows in 8 bytes"},
+      {numbers, {1, {{1, 0}, {1, 0}}, {{0, 0}, {0, 8}, {0, 0}, {8, 8}}, std::string(16, 'x')}, 2, ""},
+      {numbers,
+       {1, {{1, 0}, {1, 0}}, {{0, 0}, {0, 8}, {0, 0}, {0, 8}}, std::string(8, 'x')},
+       1,
+       "buffers of a message"},
+  };
+  for (const Case& each : cases) {
+    HandmadeFile file;
+    for (int i = 0; i < each.times; ++i) file.add_batch(each.columns);
+    auto read = read_ipc_file(file.finish(each.schema));
+    if (each.error.empty())
+      EXPECT_TRUE(read) << read.error().display();
+    else
+      EXPECT_TRUE(!read && read.error().message().contains(each.error)) << (read ? "" : read.error().message());
+  }
+}
+
+// To join the pieces one by one would copy 60 GB.
+TEST(Ipc, DictionariesOfManyPiecesAreJoinedOnce) {
+  auto text_of = [](std::string text) {
+    int32_t offsets[] = {0, static_cast<int32_t>(text.size())};
+    std::string body(reinterpret_cast<const char*>(offsets), 8);
+    return HandmadeFile::Columns{1, {{1, 0}}, {{0, 0}, {0, 8}, {8, offsets[1]}}, body + text};
+  };
+  HandmadeFile file;
+  file.add_dictionary(text_of(std::string(30'000'000, 'x')), false);
+  for (int i = 0; i < 2000; ++i) file.add_dictionary(text_of(std::to_string(i)), true);
+  file.add_batch({1, {{1, 0}}, {{0, 0}, {0, 4}}, std::string("\x07\0\0\0", 4)});
+  auto begin = std::chrono::steady_clock::now();
+  auto read = read_ipc_file(file.finish(schema({field("a", dictionary(int32(), utf8()))}))).value();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+  EXPECT_EQ(to_json(read.batches[0]), R"([{"a":"6"}])");
 }
 
 TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
