@@ -123,6 +123,9 @@ table::DataFile to_message(const DataFile& file) {
 }
 
 Result<Fragment> from_message(const table::DataFragment& message) {
+  // Row addresses and fragment bitmaps have 32 bits for it.
+  if (message.id() > UINT32_MAX)
+    return fail(kInvalidInput, fmt::format("The fragment id {} is too large", message.id()));
   Fragment fragment{.id = message.id(), .physical_rows = unless_zero(message.physical_rows())};
   fragment.files.reserve(message.files_size());
   for (const auto& file : message.files()) fragment.files.push_back(from_message(file));

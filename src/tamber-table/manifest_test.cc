@@ -86,6 +86,9 @@ TEST(Manifest, GuessesFormatsThatOldWritersLeftOut) {
   table::Manifest message;
   message.add_fragments()->mutable_deletion_file()->set_file_type(2);
   EXPECT_EQ(from_message(message).error().message(), "Unknown deletion file type");
+  message.mutable_fragments(0)->Clear();
+  message.mutable_fragments(0)->set_id(uint64_t(1) << 32);
+  EXPECT_EQ(from_message(message).error().message(), "The fragment id 4294967296 is too large");
 }
 
 TEST(Manifest, RefusesFeaturesOfTheFuture) {
