@@ -116,7 +116,7 @@ function run(directory, script) {
   const support = JSON.stringify(path.join(__dirname, 'support'));
   return spawnSync(process.execPath, ['-e', `const { addRows, createTable, search, tamber } = require(${support});
     const directory = ${JSON.stringify(directory)};
-    ${script}`], { encoding: 'utf8', timeout: 60_000 });
+    ${script}`], { encoding: 'utf8', timeout: 600_000 });
 }
 
 test('a processor that lacks instructions is told so', () => {

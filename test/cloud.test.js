@@ -178,11 +178,10 @@ test('cleanup ends uploads that nobody will finish', async (t) => {
 
 // Node.js has its own TLS in the process, whose names ours must not meet.
 test('connections are encrypted, to the right server alone', async (t) => {
-  const { options, uri } = await startS3(t, { tls });
+  const { proxy, options, uri } = await startS3(t, { tls });
   const strict = options.filter(([key]) => key !== 'allow_http');
-  const began = Date.now();
   await assert.rejects(createTable(await tamber.databaseNew(uri, strict), 't', [{ a: 1 }]), /certificate/i);
-  assert.ok(Date.now() - began < 15_000, 'no further attempt makes it trusted');
+  assert.ok(proxy.connections < 4, 'no further attempt makes it trusted');
   const trusting = await tamber.databaseNew(uri, [...strict, ['proxy_ca_certificate', tls.cert]]);
   const table = await createTable(trusting, 't', Array.from({ length: 100_000 }, (_, a) => ({ a })));
   await Promise.all(Array.from({ length: 20 }, async (_, i) => {
@@ -200,7 +199,7 @@ test('few requests follow each other', async (t) => {
     return new arrow.Table({ id, vector: arrow.makeVector(arrow.makeData({ type: vector, length: count, child })) });
   };
   await createTable(await tamber.databaseNew(uri, options), 't', rows(30_000));
-  proxy.delay = 30;
+  proxy.delay = 100;  // long enough for a busy machine to begin what runs side by side
   proxy.roundTrips();
   const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
   assert.strictEqual((await search(table, { _limit: 1, _select: ['id'] })).length, 1);
@@ -222,7 +221,7 @@ test('few requests follow each other', async (t) => {
   // Partitions of an index are read side by side.
   proxy.delay = 0;
   await tamber.tableCreateVectorIndex.call(table, { num_partitions: 40, num_sub_vectors: 4 });
-  proxy.delay = 100;
+  proxy.delay = 300;
   const other = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
   proxy.roundTrips();
   proxy.most = 0;
@@ -232,13 +231,12 @@ test('few requests follow each other', async (t) => {
 
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {
   const { proxy, manifestStore, options, uri } = await startManifestStore(t);
-  const impatient = [...options, ['client_max_retries', '9'], ['client_retry_timeout', '1']];
-  const database = await tamber.databaseNew(uri, impatient);
+  const database = await tamber.databaseNew(uri, options);
   const rows = Array.from({ length: 100_000 }, (_, a) => ({ a }));
   const table = await createTable(database, 't', rows);
   let halves = 0;
   proxy.plan = ({ headers }) => (headers.range && ++halves < 3 ? 'halve' : undefined);
-  const opened = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, impatient), 't');
+  const opened = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
   assert.strictEqual((await search(opened, { _filter: 'a >= 0', _limit: 1e6 })).length, rows.length);
   assert.ok(halves >= 3);
 
@@ -254,18 +252,17 @@ test('half an answer is asked for again, and answers without an end are given up
   manifestStore.plan = () => '{"Items":[{"version":{"N":"1.5"},"path":{"S":"x"}}]}';
   await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /returned 1\.5, error: invalid digit found in string/);
   manifestStore.plan = () => ({ status: 400, body: '{"__type":"x#ThrottlingException"}' });
-  const began = Date.now();
-  await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /400 ThrottlingException/);
-  assert.ok(Date.now() - began < 15_000);
+  const impatient = await tamber.databaseNew(uri, [...options, ['client_max_retries', '30'], ['client_retry_timeout', '1']]);
+  manifestStore.seen.length = 0;
+  await assert.rejects(tamber.databaseOpenTable.call(impatient, 't'), /400 ThrottlingException/);
+  assert.ok(manifestStore.seen.length < 10);
   manifestStore.plan = () => undefined;
   assert.strictEqual(await tamber.tableCountRows.call(table), rows.length);
 });
 
 test('failures of a store are clear, come in time, and hold up no other store', async (t) => {
   const { proxy, options, uri } = await startS3(t);
-  const impatient = [...options, ['client_max_retries', '1'], ['client_retry_timeout', '1'], ['timeout', '1s']];
-  const database = await tamber.databaseNew(uri, impatient);
-  const table = await createTable(database, 't', [{ a: 1 }]);
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', [{ a: 1 }]);
 
   const secrets = { aws_access_key_id: 'stranger', aws_secret_access_key: 'hunter2' };
   const wrong = options.map(([key, value]) => [key, secrets[key] ?? value]);
@@ -280,30 +277,29 @@ test('failures of a store are clear, come in time, and hold up no other store', 
   let cut = false;
   proxy.plan = ({ url }) =>
     url.includes('list-type') && !cut ? ((cut = true), '<ListBucketResult><IsTruncated>false</IsTruncated>') : undefined;
-  const again = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, impatient), 't');
+  const again = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
   assert.ok(cut);
   assert.strictEqual(await tamber.tableCountRows.call(again), 1);
-  const proxied = await tamber.databaseNew(uri, [...impatient, ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
+  const proxied = await tamber.databaseNew(uri, [...options, ['client_max_retries', '1'], ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
   await assert.rejects(tamber.databaseOpenTable.call(proxied, 't'), ({ message }) => !message.includes('hunter2'));
   const place = '127.0.0.1:9000';
-  const unclear = impatient.map(([key, value]) => [key, key === 'aws_endpoint' ? place : value]);
+  const unclear = options.map(([key, value]) => [key, key === 'aws_endpoint' ? place : value]);
   await assert.rejects(tamber.databaseNew(uri, unclear), /endpoint 127.0.0.1:9000 must begin with https:/);
   for (const secret of ['s3://me:hunter2@bucket/x#y', 'file://me:hunter2@elsewhere/x', 's3://me:hunter2@?x=hunter2'])
-    await assert.rejects(tamber.databaseNew(secret, impatient), ({ message }) => !message.includes('hunter2'));
-  const nowhere = await tamber.databaseNew('s3://nowhere/x', impatient);
+    await assert.rejects(tamber.databaseNew(secret, options), ({ message }) => !message.includes('hunter2'));
+  const nowhere = await tamber.databaseNew('s3://nowhere/x', options);
   await assert.rejects(createTable(nowhere, 't', [{ a: 1 }]), /NoSuchBucket/);
 
   // A hundred calls wait for a store that doesn't answer. Tables elsewhere don't.
-  const patient = await tamber.databaseNew(uri, impatient.map(([key, value]) => [key, key === 'timeout' ? '20s' : value]));
-  proxy.delay = 60_000;
-  const began = Date.now();
-  const stalled = Array.from({ length: 100 }, () => tamber.databaseOpenTable.call(patient, 't'));
-  for (const call of stalled) call.catch(() => {});
+  const within = (timeout) => tamber.databaseNew(uri, [...options, ['client_max_retries', '1'], ['timeout', timeout]]);
+  const [patient, impatient] = [await within('50s'), await within('1s')];
+  proxy.delay = 120_000;
+  let settled = 0;
+  for (let i = 0; i < 100; ++i) tamber.databaseOpenTable.call(patient, 't').catch(() => {}).finally(() => ++settled);
   const near = await createTable(await tamber.databaseNew('memory:///', []), 'near', [{ a: 1 }]);
   assert.strictEqual(await tamber.tableCountRows.call(near), 1);
-  assert.ok(Date.now() - began < 10_000);
-  await assert.rejects(tamber.databaseOpenTable.call(database, 't'), /no answer|Timeout/i);
-  assert.ok(Date.now() - began < 20_000);
+  assert.strictEqual(settled, 0);
+  await assert.rejects(tamber.databaseOpenTable.call(impatient, 't'), /no answer|Timeout/i);
   proxy.delay = 0;
   assert.strictEqual(await tamber.tableCountRows.call(table), 1);
 });

@@ -75,7 +75,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
   file('.aws/config', config);
   fs.mkdirSync(path.join(home, '.aws/sso/cache'), { recursive: true });
   const login = file(`.aws/sso/cache/${createHash('sha1').update('corp').digest('hex')}.json`, JSON.stringify({
-    accessToken: 'old', expiresAt: '2026-01-01T00:00:00Z', refreshToken: 'first', clientId: 'c', clientSecret: secret }));
+    accessToken: 'old', expiresAt: '2001-01-01T00:00:00Z', refreshToken: 'first', clientId: 'c', clientSecret: secret }));
   fs.mkdirSync(path.join(home, 'bin'));
   fs.chmodSync(file('bin/az', `#!/bin/sh\necho '{"accessToken": "${token}", "expires_on": 4000000000}'\n`), 0o755);
   const profile = `[other]\naws_access_key_id = wrong\n[work]\naws_access_key_id = profile\naws_secret_access_key=${secret}\n`;

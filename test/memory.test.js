@@ -47,13 +47,17 @@ test('threads and memory that a burst of work needed go, while a little work goe
   const resident = () => Number(/^VmRSS:\s*(\d+)/m.exec(fs.readFileSync('/proc/self/status', 'utf8'))[1]) / 1024;
   await addRows(table, Array.from({ length: 50_000 }, (_, i) => ({ text: `${i}`.padEnd(1000) })));
   const read = () => tamber.tableSearch.call(table, { _prefilter: true }, false);
-  await Promise.all(Array.from({ length: 6 }, read));
+  // Counted all the time, since they may end before a busy machine gets round to it.
+  let busyThreads = 0;
+  const watch = setInterval(() => (busyThreads = Math.max(busyThreads, threads())), 1);
+  for (let end = Date.now() + 120_000; busyThreads < 5 && Date.now() < end; ) await Promise.all(Array.from({ length: 6 }, read));
+  clearInterval(watch);
   v8.setFlagsFromString('--expose-gc');
   vm.runInNewContext('gc')();  // the results are not needed any more
-  const [busyThreads, busyMemory] = [threads(), resident()];
+  const busyMemory = resident();
   assert.ok(busyThreads > 4);
   // A busy machine takes longer to do this little work, and needs more threads for it.
   const many = () => threads() > busyThreads / 2 || resident() > busyMemory - 100;
-  for (let end = Date.now() + 60_000; many() && Date.now() < end; await wait(50)) await tamber.tableCountRows.call(table, null);
+  for (let end = Date.now() + 120_000; many() && Date.now() < end; await wait(50)) await tamber.tableCountRows.call(table, null);
   assert.ok(!many(), `${threads()} of ${busyThreads} threads and ${resident()} of ${busyMemory} MiB are left`);
 });

@@ -38,9 +38,9 @@ test('a search server finds what a browser and another process write', async (t)
   assert.match(await (await fetch(url)).text(), /<form>.*name="text"/s);
   assert.deepEqual(await ids({}), []);
   assert.deepEqual(await post(JSON.stringify([
-    { id: 'a', text: 'How to grow tomatoes', tags: ['garden'], created: '2026-05-01' },
-    { id: 'b', text: 'An old recipe', created: '2026-05-02' },
-    { id: 'b', text: "O'Brien's bread with tomatoes and seeds", tags: ["baker's"], created: '2026-06-02' },
+    { id: 'a', text: 'How to grow tomatoes', tags: ['garden'], created: '2001-05-01' },
+    { id: 'b', text: 'An old recipe', created: '2001-05-02' },
+    { id: 'b', text: "O'Brien's bread with tomatoes and seeds", tags: ["baker's"], created: '2001-06-02' },
   ])), [200, { saved: 2 }]);
 
   const file = path.join(folder, 'more.json');
@@ -51,7 +51,7 @@ test('a search server finds what a browser and another process write', async (t)
   assert.deepEqual((await ids({ text: 'fence', tag: 'garden' })), ['c', 'a']);
   assert.deepEqual(await ids({ tag: "baker's" }), ['b']);
   assert.deepEqual(await ids({ tag: "x') OR array_has(tags, 'garden" }), []);
-  assert.deepEqual((await ids({ since: '2026-05-15' })).sort(), ['b', 'c']);
+  assert.deepEqual((await ids({ since: '2001-05-15' })).sort(), ['b', 'c']);
 
   await request("/snippets?id=a", { method: 'DELETE' });
   assert.deepEqual((await ids({})).sort(), ['b', 'c']);

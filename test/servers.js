@@ -14,7 +14,8 @@ const { temporaryDirectory } = require('./support.js');
 // hang up at once, 'lose' to hang up when the server has done its work, 'repeat' to send the request twice, 'halve' to
 // send half of the answer as if it were all, another text to answer with it and a yes, { status, body } for other
 // answers, or a promise to wait for.
-// `lengths` false leaves Content-Length out. `delay` is what each request takes at least. `seen` has all of them, `most` how many there were at once.
+// `lengths` false leaves Content-Length out. `delay` is what each request takes at least. `seen` has all of them, `most`
+// how many there were at once. `connections` counts those that failed, too.
 class Proxy {
   seen = [];
   plan = () => undefined;
@@ -22,6 +23,7 @@ class Proxy {
   delay = 0;
   running = 0;
   most = 0;
+  connections = 0;
   #agent = new http.Agent({ keepAlive: true });
   #writing = Promise.resolve();
   #reading = new Set();
@@ -31,6 +33,7 @@ class Proxy {
     Object.assign(proxy, { port, ...options });
     const handle = (request, response) => proxy.#handle(request, response);
     const server = options.tls ? https.createServer(options.tls, handle) : http.createServer(handle);
+    server.on('connection', () => ++proxy.connections);
     await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
     proxy.url = `http${options.tls ? 's' : ''}://127.0.0.1:${server.address().port}`;
     t.after(() => {

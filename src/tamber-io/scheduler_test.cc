@@ -88,8 +88,11 @@ class Gate : public testing::Test {
 TEST_F(Gate, KeepsToItsSlotsAndPriorities) {
   auto x = file(2);
   std::vector<Task<Buffer>> reads;
-  for (auto [begin, priority] : {std::pair(0, 9), {10, 9}, {20, 7}, {30, 5}, {40, 6}})
-    reads.push_back(start(x, begin, priority)), begun_reads(std::min<size_t>(reads.size(), 2));
+  for (auto [begin, priority] : {std::pair(0, 9), {10, 9}, {20, 7}, {30, 5}, {40, 6}}) {
+    reads.push_back(start(x, begin, priority));
+    while (scheduler->statistics().requests < reads.size()) std::this_thread::sleep_for(1ms);
+    begun_reads(std::min<size_t>(reads.size(), 2));
+  }
   EXPECT_EQ(begun_reads(2), (Begun{0, 10}));
   let(0);
   EXPECT_EQ(begun_reads(3), (Begun{0, 10, 30}));

@@ -1,5 +1,6 @@
 #include "platform/base/memory_budget.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -7,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/base/random.h"
 #include "platform/base/testing.h"
 
 namespace tamber::platform {
@@ -29,8 +31,7 @@ TEST(MachineMemory, IsTheLeastOfMachineAndGroups) {
             512 * kMiB},
            {"a neighbour's group", "0::/app\n", "sys/fs/cgroup/application/memory.max", 2048 * kMiB},
        }) {
-    std::string root = testing::TempDir() + "machine_memory";
-    std::filesystem::remove_all(root);
+    std::string root = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
     auto write = [&](const std::string& file, std::string_view text) {
       std::filesystem::create_directories(std::filesystem::path(root + "/" + file).parent_path());
       std::ofstream(root + "/" + file) << text;

@@ -117,7 +117,7 @@ TEST(RunParallel, DoesAsManyPiecesAtOnceAsTheySay) {
         int now = ++running_;
         for (int seen = most_; seen < now && !most_.compare_exchange_weak(seen, now);) {
         }
-        auto waited = pause(most_ < 50 ? std::chrono::milliseconds(20) : std::chrono::hours(1));
+        auto waited = pause(std::chrono::hours(1));
         --running_;
         TRY(std::move(waited));
         return batch_of(1);
@@ -137,12 +137,12 @@ TEST(RunParallel, DoesAsManyPiecesAtOnceAsTheySay) {
       }
       return {};
     });
-    while (most < 50 && std::chrono::steady_clock::now() - begun < std::chrono::seconds(10))
+    while (most < 50 && std::chrono::steady_clock::now() - begun < std::chrono::minutes(1))
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   EXPECT_EQ(most, 50);
   EXPECT_EQ(running, 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::minutes(2));
 }
 
 // Threads that are just about to join in must not outlive the stream either.

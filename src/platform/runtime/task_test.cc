@@ -104,12 +104,16 @@ TEST(Task, DroppingAsksTheWorkAndWhatItBeganToStop) {
 // What a finished task began goes on, whoever owned the task.
 TEST(Task, FinishedWorkStopsNothing) {
   std::optional<Task<>> begun;
+  std::atomic<bool> finished = false;
   {
-    Task<> first(jobs(), [&]() -> Result<> {
+    // What the work captured is destroyed just before the task is done.
+    std::shared_ptr<void> end(nullptr, [&](void*) { finished = true; });
+    Task<> first(jobs(), [&begun, end = std::move(end)]() -> Result<> {
       begun.emplace(jobs(), [] { return pause(50ms); });
       return {};
     });
-    std::this_thread::sleep_for(20ms);
+    while (!finished) std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(10ms);
   }
   ASSERT_TRUE(begun);
   EXPECT_TRUE(begun->wait());

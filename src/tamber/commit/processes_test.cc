@@ -180,11 +180,15 @@ TEST_F(Processes, ManyAtOnceLoseNothingAndDoNothingTwice) {
 TEST_F(Processes, ASuspendedWriterDelaysOthersOnlyOnce) {
   Dataset table = create(folder_ + "/table", {new_rows("a")}).value();
   table = append(table, "b").value();
+  auto append_twenty = [&](std::string_view name) {
+    auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 20; ++i) table = append(table, fmt::format("{}{}", name, i)).value();
+    return std::chrono::steady_clock::now() - begin;
+  };
+  auto alone = append_twenty("c");
   auto its_turn = take_turn(transactions_folder(table.base()), {});
   ASSERT_TRUE(its_turn);
-  auto begin = std::chrono::steady_clock::now();
-  for (int i = 0; i < 20; ++i) table = append(table, fmt::format("c{}", i)).value();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
+  EXPECT_LT(append_twenty("d"), 2 * alone + std::chrono::seconds(4));
 }
 
 }  // namespace
