@@ -14,9 +14,13 @@
 #include "tamber/commit/cleanup.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
+#include "tamber/write/columns.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
+#include "tamber/write/update.h"
 
 namespace tamber::fuzz {
 namespace {
@@ -168,7 +172,7 @@ void follow_compactions(const Files& files) {
 
 // Writes a table, builds indexes, deletes some rows, and returns the files.
 Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {},
-               bool stable_row_ids = false) {
+               bool stable_row_ids = false, bool compact = false) {
   OpenOptions open{.session = std::make_shared<Session>()};
   auto rows = many_rows(columns, 0);
   InsertOptions options{
@@ -180,6 +184,7 @@ Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::ve
     table = *with_index;
   }
   table = delete_rows(table, "id % 10 = 3").value();
+  if (compact) table = compact_files(table, {.defer_index_remap = true})->dataset;
   Files files;
   auto listed = table.store()->list(table.base(), [&](const ObjectInfo& object) {
     files[std::string(object.path.relative_to(table.base()))] = table.store()->read(object.path)->text();
@@ -255,6 +260,31 @@ void clean_up(const Files& files) {
   EXPECT_TRUE(table->store()->exists(table->location().path).value());
 }
 
+// Each write reads the table in its own way. They follow each other, so later ones also read what earlier ones made.
+void change_table(const Files& files) {
+  auto table = open_table(files);
+  if (!table || table->count_rows().value_or(UINT64_MAX) > 10'000) return;
+  auto change = [&](auto result) {
+    if (!result) return;
+    if constexpr (requires { result->dataset; })
+      table = result->dataset;
+    else
+      table = *result;
+  };
+  std::pair<std::string, std::string> values[] = {{"id", "id + 1000"}}, sum[] = {{"sum", "id + 1"}};
+  change(delete_rows(*table, "id % 10 = 4"));
+  change(update_rows(*table, "id < 20", values));
+  for (const auto& columns : {schema({kId}), table->schema()->to_arrow()})  // some columns, and whole rows
+    if (auto rows = parse_batch(columns, R"([{"id": 50}, {"id": 5000}])"))
+      change(merge_insert(*table, std::vector{*rows}, {.on = {"id"}, .update = true}));
+  change(add_columns(*table, sum));
+  change(compact_files(*table, {.materialize_deletions_threshold = 0}));
+  change(optimize_indices(*table));
+  change(create_index(*table, {.column = "sum"}));
+  read_some({.dataset = *table, .with_row_id = true});
+  read_some({.dataset = *table, .filter = "sum > 250"});
+}
+
 std::vector<Files> tagged_tables() {
   Files files = files_of(schema({kId}), FileVersion::V2_0);
   files["_refs/tags/good.json"] = "{\n  \"version\": 2,\n  \"manifestSize\": 1234\n}";
@@ -264,6 +294,13 @@ std::vector<Files> tagged_tables() {
 std::vector<Files> plain_tables() {
   auto columns = schema({kId, kText});
   return {files_of(columns, FileVersion::V2_0), files_of(columns, FileVersion::V2_0, {{.column = "id"}}, true)};
+}
+std::vector<Files> tables_to_change() {
+  auto columns = schema({kId, kText}), packed = schema({kId, kPacked});
+  std::vector<IndexRequest> index = {{.column = "id"}};
+  return {files_of(packed, FileVersion::V2_0, index), files_of(packed, FileVersion::V2_1, index),
+          files_of(columns, FileVersion::Legacy, index), files_of(columns, FileVersion::V2_0, index, true),
+          files_of(columns, FileVersion::V2_0, index, false, true)};
 }
 std::vector<Files> tables_with_blobs() {
   auto apart = field("long", large_binary(), true, {{std::string(kStorageClassKey), "blob"}});
@@ -320,6 +357,9 @@ const std::vector<Format>& formats() {
       {"manifest_of_packed_structs", tables_with_packed_structs, use_table, "_versions/"},
       {"tag", tagged_tables, clean_up, "_refs/"},
       {"manifest_in_cleanup", plain_tables, clean_up, "_versions/"},
+      {"manifest_in_writes", tables_to_change, change_table, "_versions/"},
+      {"data_file_in_writes", tables_to_change, change_table, "data/"},
+      {"index_in_writes", tables_to_change, change_table, "_indices/"},
       {"transaction", plain_tables, use_table, "_transactions/"},
       {"compactions_to_follow", compactions_to_follow, follow_compactions},
       {"deletion_file", plain_tables, use_table, "_deletions/"},

@@ -75,7 +75,7 @@ Result<FoundKind> kind_by_files(const Dataset& dataset, const IndexMetadata& rec
 
 // Also for layouts newer than this library.
 const IndexKind* recorded_kind(const Dataset& dataset, const IndexMetadata& record) {
-  if (record.name == kFragmentReuseIndex) return nullptr;
+  if (record.name == kFragmentReuseIndex || record.fields.empty()) return nullptr;  // the latter only if damaged
   if (record.details) {
     std::string_view type = record.details->type_url;
     type.remove_prefix(type.find_last_of('/') + 1);

@@ -143,6 +143,18 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   std::filesystem::remove_all(folder);
 }
 
+// As only damaged manifests have it.
+TEST(TableIndex, IsIgnoredIfItsRecordNamesNoColumn) {
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1},{"id":2}])");
+  table = create_index(table, {.column = "id"}).value();
+  std::vector<IndexMetadata> records = *table.indices();
+  records[0].fields.clear();
+  table = commit(table, {table.version(), op::CreateIndex{records}}).value();
+  table = add_rows(table, R"([{"id":3}])");
+  EXPECT_EQ(optimize_indices(table).value().version(), table.version());
+  EXPECT_EQ(compact_files(table).value().dataset.count_rows(), 3u);
+}
+
 TEST(TableIndex, IsToldWhereRowsBelong) {
   auto read = [](const ArrowSchemaPtr& columns, std::string_view rows) {
     auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
