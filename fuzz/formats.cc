@@ -9,6 +9,8 @@
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
+#include "tamber-core/row_id_index.h"
+#include "tamber-core/row_ids.pb.h"
 #include "tamber-table/reuse.h"
 #include "tamber-table/transaction.h"
 #include "tamber/commit/cleanup.h"
@@ -168,6 +170,79 @@ void follow_compactions(const Files& files) {
   RowMoves moves(*std::move(found), live);
   for (uint64_t row : {row_address(1, 5), row_address(2, 8), row_address(2, 500)}) (void)moves.now(row);
   (void)moves.before(nullptr);
+}
+
+// -- Sets of rows ----------------------------------------------------------------------------------------------------
+
+// Deletion files, bitmap indexes and manifests have such sets. As part of a table, each form would need thousands of
+// rows.
+std::vector<Files> row_sets() {
+  RoaringBitmap rows = {3, 70'000, UINT32_MAX};
+  rows.insert_range(100'000, 140'000);
+  RowIdTreeMap tree;
+  tree.insert(4, {rows, false});
+  tree.insert_fragment(7);
+  MutableBuffer set, map;
+  rows.serialize(set);
+  tree.serialize(map);
+  // One run: 11 to 1,011.
+  std::string runs("\x3B\x30\0\0\1\0\0\xE8\3\1\0\x0B\0\xE8\3", 15);
+  return {{{"set", std::string(std::move(set).freeze().text())}},
+          {{"set", runs}},
+          {{"map", std::string(std::move(map).freeze().text())}}};
+}
+void read_row_set(const Files& files) {
+  const auto& [form, bytes] = *files.begin();
+  std::span stored(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
+  if (form == "map") {
+    auto map = RowIdTreeMap::deserialize(stored);
+    if (!map) return;
+    MutableBuffer again;
+    map->serialize(again);
+    EXPECT_EQ(again.size(), map->serialized_size());
+    EXPECT_EQ(RowIdTreeMap::deserialize(std::move(again).freeze().bytes()).value(), *map);
+    return;
+  }
+  auto set = RoaringBitmap::deserialize(stored);
+  if (!set) return;
+  uint64_t count = 0, last = 0;
+  set->for_each(0, uint64_t(1) << 32, [&](uint32_t row) {
+    EXPECT_TRUE(count == 0 || row > last);
+    last = row;
+    ++count;
+  });
+  EXPECT_EQ(count, set->size());
+}
+
+std::vector<Files> row_id_sequences() {
+  ids::RowIdSequence all;
+  all.add_segments()->mutable_range()->set_end(300);
+  auto& holes = *all.add_segments()->mutable_range_with_holes();
+  holes.set_start(1000);
+  holes.set_end(1100);
+  holes.mutable_holes()->mutable_u16_array()->set_base(1000);
+  holes.mutable_holes()->mutable_u16_array()->set_offsets(std::string("\5\0\x20\0", 4));
+  auto& bits = *all.add_segments()->mutable_range_with_bitmap();
+  bits.set_start(2000);
+  bits.set_end(2020);
+  bits.set_bitmap("\x55\xFF\x0F");
+  all.add_segments()->mutable_sorted_array()->mutable_u64_array()->set_values(std::string("\1\0\0\0\1\0\0\0", 8));
+  auto& mixed = *all.add_segments()->mutable_array()->mutable_u32_array();
+  mixed.set_base(5000);
+  mixed.set_offsets(std::string("\7\0\0\0\2\0\0\0\5\0\0\0", 12));
+  return {{{"row_ids", all.SerializeAsString()}}};
+}
+void read_row_id_sequence(const Files& files) {
+  auto read = read_row_ids(files.begin()->second);
+  if (!read || read->size() > 1 << 20) return;
+  EXPECT_EQ(read_row_ids(write_row_ids(*read)).value().size(), read->size());
+  auto ids = std::make_shared<const RowIdSequence>(*std::move(read));
+  auto index = RowIdIndex::make({{3, ids}});
+  if (!index) return;
+  for (uint64_t row = 0; row < ids->size(); ++row) {
+    uint64_t address = row_address(3, static_cast<uint32_t>(row));
+    ASSERT_EQ(index->address_of(index->id_of(address)), address);
+  }
 }
 
 // Writes a table, builds indexes, deletes some rows, and returns the files.
@@ -361,6 +436,8 @@ const std::vector<Format>& formats() {
       {"data_file_in_writes", tables_to_change, change_table, "data/"},
       {"index_in_writes", tables_to_change, change_table, "_indices/"},
       {"transaction", plain_tables, use_table, "_transactions/"},
+      {"row_set", row_sets, read_row_set},
+      {"row_ids", row_id_sequences, read_row_id_sequence},
       {"compactions_to_follow", compactions_to_follow, follow_compactions},
       {"deletion_file", plain_tables, use_table, "_deletions/"},
       {"data_file_0_1", old_tables, use_table, "data/"},

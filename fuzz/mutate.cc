@@ -243,7 +243,9 @@ void mutate(std::string_view path, std::string& bytes, const std::string& other,
   if (path.ends_with(".json")) return deepen_json(bytes, random);
   if (path.ends_with(".arrow"))
     return random() % 2 ? change_arrow_blocks(bytes, random) : change_everywhere(bytes, random);
-  if (path.starts_with("_transactions/"))
+  if (path == "row_ids")
+    bytes = changed<ids::RowIdSequence>(bytes, random);
+  else if (path.starts_with("_transactions/"))
     bytes = changed<table::Transaction>(bytes, random);
   else if (path.ends_with("/array"))
     bytes = changed<encodings::ArrayEncoding>(bytes, random);
