@@ -11,6 +11,7 @@
 #include "platform/arrow/text.h"
 #include "tamber-index/vector/testing.h"
 #include "tamber-table/testing.h"
+#include "tamber/commit/cleanup.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/process_testing.h"
 #include "tamber/commit/retry.h"
@@ -323,6 +324,37 @@ TEST(Compaction, LongTextsThatPackWellComeInSmallBatches) {
     EXPECT_LT(largest, 64u << 20);
     EXPECT_LT(batches, 60u);
   }
+}
+
+int files_with(const Dataset& table, std::string_view text) {
+  int count = 0;
+  done(table.store()->list(table.base(), [&](const ObjectInfo& object) {
+    count += done(table.store()->read(object.path)).text().contains(text);
+    return true;
+  }));
+  return count;
+}
+
+// The way to erase what was deleted: afterwards no file has it, whatever indexes there were.
+TEST(Compaction, LeavesNothingOfDeletedRowsInIndexes) {
+  auto columns = schema({field("id", int32()), field("text", utf8()), field("tags", list(item_field(utf8())))});
+  std::pair<std::string, std::string_view> indexes[] = {
+      {"text", "BTree"}, {"text", "Bitmap"}, {"tags", "LabelList"}, {"text", "Inverted"}};
+  for (bool stable_row_ids : {false, true})
+    for (auto& [column, kind] : indexes) {
+      SCOPED_TRACE(fmt::format("{} on {}, stable row ids: {}", kind, column, stable_row_ids));
+      std::string rows = R"([{"id":0,"text":"zanzibar","tags":["zanzibar"]})";
+      for (int i = 1; i < 50; ++i) rows += fmt::format(R"(,{{"id":{},"text":"word{}","tags":["a{}"]}})", i, i, i);
+      Dataset table = new_table("memory:///erased", done(parse_batch(columns, rows + "]")), stable_row_ids);
+      table = done(create_index(table, {.column = column, .kind = kind}));
+      EXPECT_GT(files_with(table, "zanzibar"), 1);
+      table = done(delete_rows(table, "id = 0"));
+      table = done(compact_files(table, {.materialize_deletions_threshold = 0})).dataset;
+      // Compactions don't rewrite indexes that name rows by stable ids.
+      if (stable_row_ids) table = done(optimize_indices(table));
+      done(cleanup_old_versions(table, {.older_than = std::chrono::seconds(0)}));
+      EXPECT_EQ(files_with(table, "zanzibar"), 0);
+    }
 }
 
 TEST(Compaction, GroupsNeighbours) {
