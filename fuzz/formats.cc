@@ -245,6 +245,15 @@ void read_row_id_sequence(const Files& files) {
   }
 }
 
+Files files_of(const Dataset& table) {
+  Files files;
+  (void)table.store()->list(table.base(), [&](const ObjectInfo& object) {
+    files[std::string(object.path.relative_to(table.base()))] = table.store()->read(object.path)->text();
+    return true;
+  });
+  return files;
+}
+
 // Writes a table, builds indexes, deletes some rows, and returns the files.
 Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::vector<IndexRequest>& indexes = {},
                bool stable_row_ids = false, bool compact = false) {
@@ -260,11 +269,7 @@ Files files_of(const ArrowSchemaPtr& columns, FileVersion version, const std::ve
   }
   table = delete_rows(table, "id % 10 = 3").value();
   if (compact) table = compact_files(table, {.defer_index_remap = true})->dataset;
-  Files files;
-  auto listed = table.store()->list(table.base(), [&](const ObjectInfo& object) {
-    files[std::string(object.path.relative_to(table.base()))] = table.store()->read(object.path)->text();
-    return true;
-  });
+  Files files = files_of(table);
   // Only the newest version is read.
   std::string manifest(table.location().path.relative_to(table.base())), made = "_transactions/";
   std::erase_if(files,
@@ -333,6 +338,41 @@ void clean_up(const Files& files) {
   if (!table) return;
   (void)cleanup_old_versions(*table, {.older_than = std::chrono::seconds(0), .delete_unverified = true});
   EXPECT_TRUE(table->store()->exists(table->location().path).value());
+}
+
+// A table of 300 rows, of which the tagged version 2 has 270, and the newest version 240.
+std::vector<Files> tables_with_history() {
+  std::vector<Files> tables;
+  auto columns = schema({kId});
+  for (bool stable_row_ids : {false, true}) {
+    InsertOptions options{.limits = {.max_rows = 100},
+                          .stable_row_ids = stable_row_ids,
+                          .open = {.session = std::make_shared<Session>()}};
+    Dataset table = insert(kPlace, *stream_of(columns, {many_rows(columns, 0)}), options).value();
+    table = delete_rows(table, "id % 10 = 3").value();
+    table = compact_files(delete_rows(table, "id % 10 = 4").value())->dataset;
+    tables.push_back(files_of(table));
+    tables.back()["_refs/tags/good.json"] = R"({"version": 2, "manifestSize": 1234})";
+  }
+  return tables;
+}
+// Whatever is damaged, cleanup keeps the files of versions that are whole.
+void clean_up_history(const Files& files) {
+  auto table = open_table(files);
+  ASSERT_TRUE(table);
+  (void)cleanup_old_versions(
+      *table,
+      {.older_than = std::chrono::seconds(0), .delete_unverified = true, .error_if_tagged_old_versions = false});
+  for (auto [version, rows] : {std::pair(table->version(), 240), {uint64_t(2), 270}}) {
+    auto kept = table->checkout(version);
+    ASSERT_TRUE(kept) << kept.error().display();
+    auto stream = Scanner{.dataset = *kept}.stream();
+    auto batches = stream ? collect(**stream) : std::unexpected(stream.error());
+    ASSERT_TRUE(batches) << batches.error().display();
+    int count = 0;
+    for (const RecordBatch& batch : *batches) count += static_cast<int>(batch.num_rows);
+    EXPECT_EQ(count, rows);
+  }
 }
 
 // Each write reads the table in its own way. They follow each other, so later ones also read what earlier ones made.
@@ -432,6 +472,8 @@ const std::vector<Format>& formats() {
       {"manifest_of_packed_structs", tables_with_packed_structs, use_table, "_versions/"},
       {"tag", tagged_tables, clean_up, "_refs/"},
       {"manifest_in_cleanup", plain_tables, clean_up, "_versions/"},
+      {"old_manifest", tables_with_history, clean_up_history, "_versions/1."},
+      {"old_transaction", tables_with_history, clean_up_history, "_transactions/"},
       {"manifest_in_writes", tables_to_change, change_table, "_versions/"},
       {"data_file_in_writes", tables_to_change, change_table, "data/"},
       {"index_in_writes", tables_to_change, change_table, "_indices/"},
