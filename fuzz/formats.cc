@@ -468,6 +468,7 @@ const std::vector<Format>& formats() {
       {"arrow_file", ipc_files, read_arrow_file},
       {"arrow_stream", ipc_streams, read_arrow_stream},
       {"pages", [] { return pages_of(many_rows(wide_table(), 0)); }, read_pages, "0/"},
+      {"old_pages", old_pages, read_pages, "0/"},
       {"manifest", plain_tables, use_table, "_versions/"},
       {"manifest_of_packed_structs", tables_with_packed_structs, use_table, "_versions/"},
       {"tag", tagged_tables, clean_up, "_refs/"},

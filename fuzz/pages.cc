@@ -1,9 +1,11 @@
 #include "fuzz/pages.h"
 
 #include <fmt/format.h>
+#include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
 #include "platform/arrow/ipc.h"
+#include "tamber-encoding/encodings.pb.h"
 #include "tamber-encoding/format.h"
 
 namespace tamber::fuzz {
@@ -43,6 +45,58 @@ std::vector<Files> pages_of(const RecordBatch& rows) {
       EXPECT_TRUE(writer->finish(add));
       all.push_back(std::move(files));
     }
+  return all;
+}
+
+std::vector<Files> old_pages() {
+  auto numbers = [](std::initializer_list<uint64_t> values) {
+    std::string bytes;
+    for (uint64_t value : values) bytes += number_text(value);
+    return bytes;
+  };
+  std::string symbols = R"(\001\000\000\001TSSFab\000\000\000\000\000\000\002)";  // code 0 is "ab"
+  for (size_t i = 17; i < 2312; ++i) symbols += R"(\000)";
+  std::string fsst =
+      "fsst { binary { binary { null_adjustment: 5 indices { flat { bits_per_value: 64 buffer {} } } bytes { flat { "
+      "bits_per_value: 8 buffer { buffer_index: 1 } } } } } symbol_table: \"" +
+      symbols + "\" }";
+  struct Page {
+    TypePtr type;
+    uint64_t num_rows;
+    std::string description;
+    std::vector<std::string> buffers;
+  } pages[] = {
+      {int8(),
+       5,
+       "bitpacked { compressed_bits_per_value: 3 uncompressed_bits_per_value: 8 signed: true buffer {} }",
+       {"\x1F\x1A"}},
+      {int16(),
+       2000,
+       "bitpacked_for_non_neg { compressed_bits_per_value: 11 uncompressed_bits_per_value: 16 buffer {} }",
+       {std::string(2 * 1408, '\x5A')}},
+      {utf8(), 3, fsst, {numbers({2, 7, 4}), std::string("\0\0\xFF!", 4)}},
+      {utf8(), 4, "fixed_size_binary { byte_width: 2 bytes { flat { bits_per_value: 8 buffer {} } } }", {"aabbccdd"}},
+      {uint8(),
+       3,
+       "flat { bits_per_value: 8 buffer {} compression { scheme: 'lz4' } }",
+       {std::string("\3\0\0\0\x30\1\2\3", 8)}},
+      {dictionary(uint8(), uint8()),
+       4,
+       "dictionary { num_dictionary_items: 2 indices { bitpacked { compressed_bits_per_value: 1 "
+       "uncompressed_bits_per_value: 8 buffer {} } } items { flat { bits_per_value: 8 buffer { buffer_index: 1 } } } }",
+       {"\6", "\6\7"}},
+  };
+  std::vector<Files> all;
+  for (const Page& page : pages) {
+    encodings::ArrayEncoding description;
+    EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(page.description, &description)) << page.description;
+    Files files = {{"2.0", std::string(IpcStreamWriter(schema({field("a", page.type)})).finish()->text())},
+                   {"0/rows", number_text(page.num_rows)},
+                   {"0/array", description.SerializeAsString()}};
+    for (size_t i = 0; i < page.buffers.size(); ++i)
+      files[fmt::format("0/{}", static_cast<char>('a' + i))] = page.buffers[i];
+    all.push_back(std::move(files));
+  }
   return all;
 }
 
