@@ -240,9 +240,10 @@ test('half an answer is asked for again, and answers without an end are given up
   assert.strictEqual((await search(opened, { _filter: 'a >= 0', _limit: 1e6 })).length, rows.length);
   assert.ok(halves >= 3);
 
-  // A next page that is the same again.
+  // Pages that refer to each other.
+  let pages = 0;
   proxy.plan = ({ url }) => url.includes('list-type')
-    ? '<ListBucketResult><IsTruncated>true</IsTruncated><NextContinuationToken>x</NextContinuationToken></ListBucketResult>'
+    ? `<ListBucketResult><IsTruncated>true</IsTruncated><NextContinuationToken>${pages++ % 3}</NextContinuationToken></ListBucketResult>`
     : undefined;
   await assert.rejects(tamber.databaseTableNames.call(database), /goes on where it was before/);
   proxy.plan = () => undefined;

@@ -101,13 +101,14 @@ class DynamoManifestStore final : public ExternalManifestStore {
 
   Result<> remove_all(const std::string& table) override {
     Json query = all_of(table);
+    std::set<Json> places;
     while (true) {
       Json answer = TRY(ask("Query", query));
       for (const Json& item : answer.value("Items", Json::array()))
         if (auto version = value_of(item, "version", "N")) TRY(ask("DeleteItem", {{"Key", key(table, *version)}}));
       auto rest = answer.find("LastEvaluatedKey");
       if (rest == answer.end() || rest->empty()) return {};
-      if (*rest == query["ExclusiveStartKey"]) return fail(kIo, "dynamodb Query goes on where it was before");
+      if (!places.insert(*rest).second) return fail(kIo, "dynamodb Query goes on where it was before");
       query["ExclusiveStartKey"] = *rest;
     }
   }

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <iterator>
 #include <pugixml.hpp>
+#include <set>
 
 #include "platform/runtime/task.h"
 
@@ -146,6 +147,7 @@ Result<> CloudClient::each_page(const StorePath& directory, const std::string& o
   std::string query = std::string(names_.query) + options;
   if (!directory.is_root()) query += "&prefix=" + percent_encode(directory.text() + "/");
   std::string next;
+  std::set<std::string> places;
   while (true) {
     auto response = TRY(send(directory, request("GET", StorePath(), query + next)));
     XmlAnswer page(response.body);
@@ -157,9 +159,9 @@ Result<> CloudClient::each_page(const StorePath& directory, const std::string& o
     if (place.empty() && page.text("IsTruncated") == "true")
       return fail(kStoreError, directory.text(), "the listing does not say where it goes on");
     if (place.empty()) return {};
-    std::string following = "&" + std::string(names_.continue_at) + "=" + percent_encode(place);
-    if (following == next) return fail(kStoreError, directory.text(), "the listing goes on where it was before");
-    next = std::move(following);
+    next = "&" + std::string(names_.continue_at) + "=" + percent_encode(place);
+    if (!places.insert(std::move(place)).second)
+      return fail(kStoreError, directory.text(), "the listing goes on where it was before");
   }
 }
 
