@@ -4,7 +4,7 @@
 
 namespace tamber {
 
-Result<> run_workers(const PlanNode& rows, const TaskContext& context,
+Result<> run_workers(const PlanNode& rows, const TaskContext& context, size_t threads,
                      const std::function<Result<>(const NextBatch& next)>& work) {
   auto stream = TRY(rows.execute(context));
   std::mutex mutex;
@@ -15,7 +15,7 @@ Result<> run_workers(const PlanNode& rows, const TaskContext& context,
     return stream->next();
   };
   std::vector<Task<>> workers;
-  for (size_t i = 0; i < compute_width(); ++i)
+  for (size_t i = 0; i < threads; ++i)
     workers.emplace_back(jobs(), [&]() -> Result<> {
       auto result = catching([&] { return work(next); });
       if (!result) {

@@ -8,8 +8,8 @@ namespace tamber {
 // Returns the next batch, or nullopt at the end and once another thread has failed.
 using NextBatch = std::function<Result<std::optional<RecordBatch>>()>;
 
-// Runs `work` on one thread per core, and returns the first failure.
-Result<> run_workers(const PlanNode& rows, const TaskContext& context,
+// Runs `work` on so many threads, and returns the first failure.
+Result<> run_workers(const PlanNode& rows, const TaskContext& context, size_t threads,
                      const std::function<Result<>(const NextBatch& next)>& work);
 
 // The memory that one worker has reserved from the execution's budget. Released by the destructor. Not thread-safe.

@@ -4,7 +4,7 @@
 
 #include "ffi/node/functions.h"
 #include "platform/arrow/ipc.h"
-#include "platform/base/memory_limits.h"
+#include "platform/base/machine.h"
 
 namespace tamber::node {
 namespace {

@@ -22,6 +22,7 @@ class MemoryPool {
   bool reserve(size_t bytes);
   void release(size_t bytes);
   size_t used() const { return used_; }
+  size_t limit() const { return limit_; }
 
  private:
   size_t beyond_own(size_t used) const { return used > own_ ? used - own_ : 0; }

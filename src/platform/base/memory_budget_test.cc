@@ -1,49 +1,15 @@
 #include "platform/base/memory_budget.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
 #include <thread>
 #include <vector>
 
-#include "platform/base/random.h"
+#include "platform/base/memory_limits.h"
 #include "platform/base/testing.h"
 
 namespace tamber::platform {
 namespace {
-
-TEST(MachineMemory, IsTheLeastOfMachineAndGroups) {
-  constexpr size_t kMiB = 1 << 20;
-  struct Case {
-    const char* what;
-    const char* groups;
-    const char* file;  // with a limit of 512 MiB
-    size_t expected;
-  };
-  for (const Case& each : {
-           Case{"no groups", "", "other", 2048 * kMiB},
-           {"version 2, a group above", "0::/app/worker\n", "sys/fs/cgroup/app/memory.max", 512 * kMiB},
-           {"version 2, within a container", "0::/\n", "sys/fs/cgroup/memory.max", 512 * kMiB},
-           {"version 1", "5:cpu:/x\n4:memory:/x\n0::/\n", "sys/fs/cgroup/memory/x/memory.limit_in_bytes", 512 * kMiB},
-           {"version 1, within a container", "4:cpu,memory:/docker/1f\n", "sys/fs/cgroup/memory/memory.limit_in_bytes",
-            512 * kMiB},
-           {"a neighbour's group", "0::/app\n", "sys/fs/cgroup/application/memory.max", 2048 * kMiB},
-       }) {
-    std::string root = fmt::format("{}/{}", testing::TempDir(), make_uuid_text());
-    auto write = [&](const std::string& file, std::string_view text) {
-      std::filesystem::create_directories(std::filesystem::path(root + "/" + file).parent_path());
-      std::ofstream(root + "/" + file) << text;
-    };
-    write("proc/meminfo", "MemTotal:        2097152 kB\nMemFree:          100 kB\n");
-    write("proc/self/cgroup", each.groups);
-    write("sys/fs/cgroup/app/worker/memory.max", "max\n");
-    write(each.file, "536870912\n");
-    EXPECT_EQ(read_machine_memory(root), each.expected) << each.what;
-    std::filesystem::remove_all(root);
-  }
-}
 
 TEST(MemoryLimit, IsAShareOfSmallMachines) {
   constexpr MemoryLimit limit{1000, 8};

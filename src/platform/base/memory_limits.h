@@ -2,16 +2,8 @@
 #pragma once
 
 #include <cstddef>
-#include <string>
 
 namespace tamber::platform {
-
-// The memory of the machine, or of the container (cgroup v1 or v2) if that has less.
-size_t machine_memory();
-// The same, from /proc and /sys below another root directory.
-size_t read_machine_memory(const std::string& root);
-// Simulates a machine with this much memory (0: the real one), and returns the old value. Only for tests (testing.h).
-size_t exchange_machine_memory(size_t bytes);
 
 // A limit for large machines, and a share of the memory on small ones.
 struct MemoryLimit {

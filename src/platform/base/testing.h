@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "platform/base/environment.h"
-#include "platform/base/memory_limits.h"
+#include "platform/base/machine.h"
 
 namespace tamber::platform {
 

@@ -14,6 +14,7 @@
 
 #include "platform/base/blocks.h"
 #include "platform/base/log.h"
+#include "platform/base/machine.h"
 #include "platform/base/settings.h"
 
 namespace tamber::platform {
@@ -162,7 +163,7 @@ Pool& io() {
 
 size_t compute_width() {
   static const size_t width = [] {
-    size_t cores = std::max(1u, std::thread::hardware_concurrency());
+    size_t cores = machine_cpus();
     size_t reserved = kReservedCores.value();
     if (reserved >= cores)
       log_warning(log_target::kRuntime,

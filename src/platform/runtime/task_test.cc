@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "platform/base/machine.h"
 #include "platform/base/testing.h"
 #include "platform/runtime/parallel.h"
 #include "platform/runtime/work_queue.h"
@@ -174,7 +175,7 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
 // Each case in a process of its own, since the first call decides.
 TEST(ComputeWidth, FollowsTheEnvironment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  size_t cores = std::thread::hardware_concurrency();
+  size_t cores = machine_cpus();
   struct Case {
     std::optional<std::string> threads, reserved;
     size_t width;

@@ -6,6 +6,18 @@
 
 namespace tamber {
 
+namespace {
+
+// One thread per core, or fewer where the budget is small: the words of its first rows alone take a thread some
+// megabytes.
+size_t count_workers(const TaskContext& context) {
+  constexpr size_t kLeastMemory = 8 << 20;
+  size_t most = context.memory ? context.memory->limit() / kLeastMemory : SIZE_MAX;
+  return std::clamp<size_t>(most, 1, compute_width());
+}
+
+}  // namespace
+
 Result<PostingRuns> build_runs(const PlanNode& rows, const TaskContext& context, uint64_t max_memory,
                                const std::function<Result<std::unique_ptr<RunBuilder>>()>& make) {
   // Without a budget, all threads together hold no more than this.
@@ -40,7 +52,7 @@ Result<PostingRuns> build_runs(const PlanNode& rows, const TaskContext& context,
     runs.sources.push_back(std::move(run));
     return {};
   };
-  TRY(run_workers(rows, context, [&](const NextBatch& next) -> Result<> {
+  TRY(run_workers(rows, context, count_workers(context), [&](const NextBatch& next) -> Result<> {
     auto builder = TRY(make());
     auto memory = std::make_unique<MemoryReservation>(context);
     while (auto batch = TRY(next())) {
