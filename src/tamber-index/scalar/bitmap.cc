@@ -35,7 +35,10 @@ class BitmapIndex final : public Index {
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                            const TaskContext& context) const override {
     using Kind = IndexQuery::Kind;
-    if (query.kind == Kind::IsNull) return find(0, nulls_, max_rows, context);
+    if (query.kind == Kind::IsNull) {
+      count(context.counters, "index_comparisons", 1);
+      return union_of({order_.begin(), order_.begin() + nulls_}, max_rows);
+    }
     if (query.kind == Kind::HasAny) return find({.kind = Kind::In, .values = query.values}, max_rows, context);
     if (query.kind == Kind::HasAll) {
       std::optional<RowIdTreeMap> all;
@@ -48,37 +51,40 @@ class BitmapIndex final : public Index {
     }
     KeyRanges keys = TRY(key_ranges(query, type()));
     auto search = TRY(KeySearch::make(*keys_, nulls_, *keys.bounds));
-    RowIdTreeMap found;
+    std::vector<uint32_t> rows;
     for (const KeyRanges::Range& range : keys.ranges) {
       auto [begin, end] = search.find(range);
-      auto rows = TRY(find(begin, end, max_rows, context));
-      if (!rows) return std::nullopt;
-      found |= *rows;
-      if (found.size().value_or(0) > max_rows) return std::nullopt;
+      size_t before = rows.size();
+      while (begin < end) rows.push_back(order_[begin++]);
+      count(context.counters, "index_comparisons", std::max<size_t>(rows.size() - before, 1));
     }
-    return found;
+    return union_of(std::move(rows), max_rows);
   }
 
   // All live rows, sorted by value: sort keys and present addresses.
   Result<BatchStreamPtr> remapped_rows(ArrowSchemaPtr schema, RowMovesPtr moves) const {
-    return std::make_unique<RemappedRows>(*this, std::move(schema), std::move(moves));
+    return std::make_unique<RemappedRows>(*this, TRY(read(order_)), std::move(schema), std::move(moves));
   }
 
  private:
   // Gives one value and one fragment at a time, so that no batch is larger than a fragment.
   class RemappedRows final : public BatchStream {
    public:
-    RemappedRows(const BitmapIndex& index, ArrowSchemaPtr schema, RowMovesPtr moves)
-        : index_(index), schema_(std::move(schema)), moves_(std::move(moves)) {}
+    RemappedRows(const BitmapIndex& index, FileRead file, ArrowSchemaPtr schema, RowMovesPtr moves)
+        : index_(index), file_(std::move(file)), schema_(std::move(schema)), moves_(std::move(moves)) {}
     const ArrowSchemaPtr& schema() const override { return schema_; }
 
     Result<std::optional<RecordBatch>> next() override {
       while (left_.empty()) {
-        if (at_ == index_.order_.size()) return std::nullopt;
-        left_ = moves_->now(*TRY(index_.set(at_)));
-        RowSelection row = RowSelection::range(index_.order_[at_], index_.order_[at_] + 1);
-        key_ = sort_keys(TRY(index_.file_.read_all(row, index_.projection_)).columns[0]);
-        ++at_;
+        if (at_ == values_.num_rows) {
+          auto batch = file_.next();
+          if (!batch) return std::nullopt;
+          values_ = TRY(batch->read());
+          values_.columns[0] = sort_keys(values_.columns[0]);
+          at_ = 0;
+        }
+        left_ = moves_->now(TRY(set_of(values_, at_)));
+        key_ = values_.columns[0]->slice(at_++, 1);
       }
       uint32_t fragment = left_.fragments().begin()->first;
       RowIdTreeMap rows;
@@ -94,31 +100,46 @@ class BitmapIndex final : public Index {
 
    private:
     const BitmapIndex& index_;
+    FileRead file_;
     ArrowSchemaPtr schema_;
     RowMovesPtr moves_;
+    RecordBatch values_;  // of the file, from row at_ on
     size_t at_ = 0;
     ArrayPtr key_;
     RowIdTreeMap left_;
   };
 
-  // The rows of the values [begin, end) in sorted order.
-  Result<std::optional<RowIdTreeMap>> find(size_t begin, size_t end, uint64_t max_rows,
-                                           const TaskContext& context) const {
-    count(context.counters, "index_comparisons", std::max<size_t>(end - begin, 1));
+  // All rows that have one of these values, which are given as rows of the file.
+  Result<std::optional<RowIdTreeMap>> union_of(std::vector<uint32_t> values, uint64_t max_rows) const {
     RowIdTreeMap found;
-    for (size_t i = begin; i < end; ++i) {
-      found |= *TRY(set(i));
-      if (found.size().value_or(0) > max_rows) return std::nullopt;
+    std::erase_if(values, [&](uint32_t value) {
+      auto cached = folder_.cache.get<RowIdTreeMap>(std::to_string(value));
+      if (cached) found |= *cached;
+      return cached != nullptr;
+    });
+    FileRead file = TRY(read(values));
+    for (size_t at = 0; found.size().value_or(0) <= max_rows;) {
+      auto batch = file.next();
+      if (!batch) return found;
+      RecordBatch sets = TRY(batch->read());
+      for (size_t i = 0; i < sets.num_rows; ++i, ++at) {
+        auto set = std::make_shared<const RowIdTreeMap>(TRY(set_of(sets, i)));
+        folder_.cache.put<RowIdTreeMap>(std::to_string(values[at]), set);
+        found |= *set;
+      }
     }
-    return found;
+    return std::nullopt;
   }
 
-  Result<std::shared_ptr<const RowIdTreeMap>> set(size_t i) const {
-    return folder_.cache.get_or_load<RowIdTreeMap>(std::to_string(order_[i]), [&]() -> Result<RowIdTreeMap> {
-      RecordBatch row = TRY(file_.read_all(RowSelection::range(order_[i], order_[i] + 1), projection_));
-      std::string_view bytes = row.columns[1]->text(0);
-      return RowIdTreeMap::deserialize({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
-    });
+  // Reads values and their sets in batches: in a bucket each request takes long.
+  Result<FileRead> read(std::vector<uint32_t> rows) const {
+    uint64_t batch = kBatchBytes / std::max<uint64_t>(file_.row_bytes(projection_), 1);
+    return file_.read(RowSelection::offsets(std::move(rows)), std::clamp<uint64_t>(batch, 1, 65'536), projection_);
+  }
+
+  static Result<RowIdTreeMap> set_of(const RecordBatch& values, size_t row) {
+    std::string_view bytes = values.columns[1]->text(row);
+    return RowIdTreeMap::deserialize({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
   }
 
   IndexFolder folder_;

@@ -2,12 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numeric>
 #include <random>
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
 #include "platform/engine/batches.h"
 #include "tamber-index/index.h"
+#include "tamber-index/scalar/bitmap.h"
+#include "tamber-io/testing.h"
 
 namespace tamber {
 namespace {
@@ -233,6 +236,27 @@ TEST(ScalarIndex, ReadsWhatOthersWrite) {
   ASSERT_TRUE(file.write({columns, 3, {make_fixed(int64(), std::vector<int64_t>{7, 8, 7}), std::move(sets).finish()}}));
   ASSERT_TRUE(file.finish());
   EXPECT_EQ(rows_of("Bitmap", "bits", 7), "3");
+}
+
+// In a bucket each read is a request, and a bitmap index has a row for each value.
+TEST(ScalarIndex, ReadsBitmapsTogether) {
+  auto client = std::make_shared<TestStore>();
+  auto store = std::make_shared<ObjectStore>(client);
+  auto folder = [&](std::string_view path) { return IndexFolder{store, *StorePath::parse(path), Cache(1 << 20)}; };
+  std::vector<int64_t> values(5'000);
+  std::iota(values.begin(), values.end(), 0);
+  std::mt19937 random(3);
+  Rows rows = stored(make_fixed(int64(), std::move(values)), random);
+  rows.ids.resize(5'000);
+  ASSERT_TRUE(build_bitmap(rows.indexed(), {}, folder("a"), {}));
+  IndexPart part{open_bitmap(folder("a")).value(), changes()};
+
+  std::atomic<int> requests = 0;
+  client->before_read = [&](const StorePath&, ByteRange) { ++requests; };
+  expect_found(rows, *part.index, binary(Operator::Greater, column("v"), literal(1'000)));
+  EXPECT_LT(requests.exchange(0), 10) << "to find a range";
+  ASSERT_TRUE(rewrite_bitmap({&part, 1}, nullptr, folder("b"), {}));
+  EXPECT_LT(requests, 10) << "to follow a compaction";
 }
 
 }  // namespace
