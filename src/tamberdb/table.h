@@ -115,7 +115,9 @@ class Table {
   Result<> alter_columns(const std::vector<ColumnChange>& changes);
   Result<> drop_columns(const std::vector<std::string>& columns);
 
-  // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices().
+  // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
+  // none of the rows is left that it was built for, because they were deleted or updated, an index goes too; only
+  // full-text indexes stay.
   Result<> create_index(const CreateIndexRequest& request);
   Result<> drop_index(const std::string& name);
   Result<std::vector<IndexSummary>> list_indices();
