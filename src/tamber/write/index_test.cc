@@ -16,9 +16,9 @@ namespace tamber {
 namespace {
 
 Dataset add_rows(Result<Dataset> table, std::string_view rows, const std::string& uri = "memory:///table") {
-  auto columns =
-      schema({field("id", int64()), field("p", struct_type({field("x", utf8())})),
-              field("v", fixed_size_list(item_field(float32()), 2)), field("tags", list(item_field(utf8())))});
+  auto columns = schema({field("id", int64()), field("p", struct_type({field("x", utf8())})),
+                         field("v", fixed_size_list(item_field(float32()), 2)), field("tags", list(item_field(utf8()))),
+                         field("labels", large_list(item_field(utf8())))});
   auto stream = stream_of(columns, {parse_batch(columns, rows).value()});
   return (table ? insert(*table, *stream, {.mode = WriteMode::Append}) : insert(uri, *stream, {})).value();
 }
@@ -101,9 +101,9 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
 TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   // On disk, where nobody else keeps the bytes that were read.
   std::string folder = testing::TempDir() + make_uuid_text();
-  Dataset table =
-      add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"red"},"v":[1,2]},{"id":2,"tags":["a"]}])", folder);
-  table = add_rows(table, R"([{"id":3,"p":{"x":"red"}},{"id":null,"v":[3,4],"tags":["b"]}])");
+  Dataset table = add_rows(fail(kNotFound, ""),
+                           R"([{"id":1,"p":{"x":"red"},"v":[1,2]},{"id":2,"tags":["a"],"labels":["a"]}])", folder);
+  table = add_rows(table, R"([{"id":3,"p":{"x":"red"}},{"id":null,"v":[3,4],"tags":["b"],"labels":["b"]}])");
   table = create_index(table, {.column = "id", .name = "tree"}).value();
   table = create_index(table, {.column = "id", .kind = "Bitmap", .name = "bits"}).value();
   table = create_index(table, {.column = "p.x", .name = "lost"}).value();
@@ -114,6 +114,7 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   table = create_index(table, {.column = "p.x", .kind = "Inverted", .name = "words"}).value();
   table = create_index(table, {.column = "tags", .kind = "LabelList", .name = "labels"}).value();
   table = create_index(table, {.column = "tags", .kind = "Inverted", .name = "words of lists"}).value();
+  table = create_index(table, {.column = "labels", .kind = "LabelList", .name = "labels of large lists"}).value();
   std::vector<IndexMetadata> records = *table.indices();
   for (IndexMetadata& record : records) {
     record.details.reset();
@@ -127,10 +128,10 @@ TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
 
   table = add_rows(table, R"([{"id":5}])");
   std::pair<std::string_view, std::optional<std::vector<uint32_t>>> expected[] = {
-      {"BTree", {{0, 1}}},    {"Bitmap", {{0, 1}}},    {"", {}},
-      {"BTree", {{0}}},       {"Vector", {{0, 1}}},    {"NGram", {{0, 1}}},
-      {"Inverted", {{0, 1}}}, {"LabelList", {{0, 1}}}, {"Inverted", {{0, 1}}},
-      {"BTree", {{1}}}};
+      {"BTree", {{0, 1}}},     {"Bitmap", {{0, 1}}},    {"", {}},
+      {"BTree", {{0}}},        {"Vector", {{0, 1}}},    {"NGram", {{0, 1}}},
+      {"Inverted", {{0, 1}}},  {"LabelList", {{0, 1}}}, {"Inverted", {{0, 1}}},
+      {"LabelList", {{0, 1}}}, {"BTree", {{1}}}};
   ASSERT_EQ(table.indices()->size(), std::size(expected));
   for (size_t i = 0; i < std::size(expected); ++i) {
     const IndexMetadata& record = table.indices()->at(i);
