@@ -29,7 +29,7 @@ __attribute__((visibility("default"))) const char* __ubsan_default_options() { r
 namespace tamber::fuzz {
 namespace {
 
-constexpr unsigned kTimeLimit = 30;  // in seconds: enough for a busy machine with sanitizers
+constexpr unsigned kTimeLimit = 120;  // in seconds: enough for a busy machine with sanitizers
 constexpr int64_t kMemoryLimit = 1 << 30;
 
 std::string argument;

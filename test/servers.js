@@ -199,23 +199,26 @@ async function startManifestStore(t) {
   const manifestStore = await Proxy.start(t, server.address().port);
   const name = `versions-${++tables}`;
   const attributes = [['base_uri', 'S', 'HASH'], ['version', 'N', 'RANGE']];
-  const made = await fetch(manifestStore.url, {
-    method: 'POST',
-    headers: {
-      'content-type': 'application/x-amz-json-1.0',
-      'x-amz-target': 'DynamoDB_20120810.CreateTable',
-      'x-amz-date': '20260101T000000Z',
-      authorization: 'AWS4-HMAC-SHA256 Credential=x/20260101/x/dynamodb/aws4_request, SignedHeaders=host, Signature=x',
-    },
-    body: JSON.stringify({
-      TableName: name,
-      AttributeDefinitions: attributes.map(([AttributeName, AttributeType]) => ({ AttributeName, AttributeType })),
-      KeySchema: attributes.map(([AttributeName, , KeyType]) => ({ AttributeName, KeyType })),
-      BillingMode: 'PAY_PER_REQUEST',
-    }),
+  const ask = async (action, body) => {
+    const answer = await fetch(manifestStore.url, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/x-amz-json-1.0',
+        'x-amz-target': `DynamoDB_20120810.${action}`,
+        'x-amz-date': '20260101T000000Z',
+        authorization: 'AWS4-HMAC-SHA256 Credential=x/20260101/x/dynamodb/aws4_request, SignedHeaders=host, Signature=x',
+      },
+      body: JSON.stringify({ TableName: name, ...body }),
+    });
+    if (!answer.ok) throw new Error(`no table: ${answer.status} ${await answer.text()}`);
+    return answer.json();
+  };
+  await ask('CreateTable', {
+    AttributeDefinitions: attributes.map(([AttributeName, AttributeType]) => ({ AttributeName, AttributeType })),
+    KeySchema: attributes.map(([AttributeName, , KeyType]) => ({ AttributeName, KeyType })),
+    BillingMode: 'PAY_PER_REQUEST',
   });
-  if (!made.ok) throw new Error(`no table: ${made.status} ${await made.text()}`);
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  while ((await ask('DescribeTable')).Table.TableStatus !== 'ACTIVE');
   const options = [...s3.options, ['dynamodb_endpoint', manifestStore.url]];
   return { ...s3, manifestStore, options, uri: `s3+ddb://bucket/some/place?ddbTableName=${name}` };
 }

@@ -6,6 +6,7 @@
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
 #include "platform/store/file.h"
+#include "tamber-io/testing.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/paths.h"
 #include "tamber-table/versions.h"
@@ -57,6 +58,26 @@ TEST_F(ManifestFiles, KeepVersionAndIndices) {
   auto bytes = *store_->read(path_);
   EXPECT_EQ(bytes.slice(bytes.size() - 16).text(), std::string_view("\0\0\0\0\0\0\0\0\0\0\1\0TMBR", 16));
   EXPECT_EQ(bytes.slice(4, bytes.size() - 20).text(), to_message(manifest).SerializeAsString());
+}
+
+// Tables may be dropped and made anew while somebody opens them.
+TEST_F(ManifestFiles, MayBeReplacedWhileTheyAreRead) {
+  auto client = std::make_shared<TestStore>();
+  store_ = std::make_shared<const ObjectStore>(client, StoreOptions());
+  auto put = [&](size_t fragments) {
+    Manifest manifest = manifest_of(1, fragments);
+    ASSERT_TRUE(client->put(path_, encode_manifest(manifest, {}).value()));
+  };
+  for (std::optional<uint64_t> known_size : {std::optional<uint64_t>(), std::optional<uint64_t>(1000)}) {
+    size_t fragments = 4;
+    put(fragments);
+    client->before_read = [&](const StorePath&, ByteRange) {
+      if (fragments > 1) put(--fragments);
+    };
+    auto file = read_manifest(*store_, path_, known_size);
+    ASSERT_TRUE(file) << file.error().display();
+    EXPECT_EQ(file->manifest.fragments->size(), 1u);
+  }
 }
 
 TEST_F(ManifestFiles, CanBeReadInARowWithoutWhatTheyShare) {

@@ -152,10 +152,13 @@ Result<Tail> read_tail(ReaderPtr reader) {
 }
 
 Result<Tail> read_tail(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size) {
-  auto tail = read_tail(TRY(store.open(path, size)));
-  // The known size may be that of an earlier table in the same place: retry without it.
-  if (!tail && size) return read_tail(TRY(store.open(path)));
-  return tail;
+  while (true) {
+    auto tail = [&]() -> Result<Tail> { return read_tail(TRY(store.open(path, size))); }();
+    if (tail || tail.error().is(kNotFound)) return tail;
+    // The size may have been that of an earlier table in the same place, even if it was looked up just now.
+    uint64_t now = TRY(store.size(path));
+    if (std::exchange(size, now) == now) return tail;
+  }
 }
 
 Result<ManifestFile> read(const ObjectStore& store, const StorePath& path, std::optional<uint64_t> size,

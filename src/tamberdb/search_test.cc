@@ -118,15 +118,15 @@ TEST_F(Searches, EndWhenTheirTimeIsUp) {
   auto table = database_->create_table("many", std::vector(20, many)).value();
   std::string slow = "id = 0";
   for (int i = 0; i < 30; ++i) slow += fmt::format(" AND sqrt(exp(ln(id + {}))) > 0", i + 1);
-  SearchRequest request{.filter = slow, .batch_size = 4096, .timeout = 50ms};
+  SearchRequest request{.filter = slow, .batch_size = 4096, .timeout = 10ms};
   auto began = std::chrono::steady_clock::now();
   auto error = table->find(request).error();
   EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
   EXPECT_TRUE(error.is(kQueryTimeout)) << error.display();
-  EXPECT_TRUE(error.display().contains("Query timeout after 50 ms")) << error.display();
+  EXPECT_TRUE(error.display().contains("Query timeout after 10 ms")) << error.display();
 
   auto stream = table->search(request).value();
-  std::this_thread::sleep_for(60ms);  // the time begins with the first pull
+  std::this_thread::sleep_for(20ms);  // the time begins with the first pull
   auto batch = stream->next();
   while (batch && *batch) batch = stream->next();
   ASSERT_FALSE(batch);

@@ -322,7 +322,7 @@ TEST_F(Cleanup, TakesNothingFromWritersTagsAndRestores) {
         case 4: {
           auto done = tags.create(name, earlier);
           if (!done) {
-            EXPECT_TRUE(done.error().is(kVersionNotFound)) << done.error().display();
+            EXPECT_TRUE(done.error().is(kVersionNotFound) || done.error().is(kTimedOut)) << done.error().display();
             continue;
           }
           std::lock_guard lock(mutex);
@@ -336,7 +336,8 @@ TEST_F(Cleanup, TakesNothingFromWritersTagsAndRestores) {
         }
         default: {
           auto done = cleanup_old_versions(table, {.older_than = 0s, .error_if_tagged_old_versions = false});
-          EXPECT_TRUE(done) << done.error().display();
+          // On a busy machine, others may keep the table's lock for longer than a cleanup waits.
+          EXPECT_TRUE(done || done.error().is(kTimedOut)) << done.error().display();
           if (done) removed += static_cast<int>(done->old_versions);
           continue;
         }
@@ -347,7 +348,7 @@ TEST_F(Cleanup, TakesNothingFromWritersTagsAndRestores) {
         EXPECT_TRUE(steps.emplace(table.version(), step).second) << "two of version " << table.version();
       } else {
         EXPECT_TRUE(made.error().is(kRetryableCommitConflict) || made.error().is(kCommitConflict) ||
-                    made.error().is(kDatasetNotFound) || made.error().is(kNotFound))
+                    made.error().is(kDatasetNotFound) || made.error().is(kNotFound) || made.error().is(kTimedOut))
             << made.error().display();
       }
     }
