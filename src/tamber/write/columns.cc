@@ -50,14 +50,17 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
   return std::make_shared<const Schema>(std::move(merged));
 }
 
-// The fragment with the data file that an earlier attempt wrote. nullopt if that no longer fits.
-Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, const Fragment& saved) {
+// The fragment with the data file that an earlier attempt wrote. nullopt if that no longer fits. `written`: the new
+// columns, with the field ids that they get now.
+Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, const Fragment& saved,
+                                                const Schema& written) {
   if (saved.files.empty()) return std::nullopt;
   Fragment now = fragment.record();
   now.files.push_back(saved.files.back());
-  // Other columns may have got these field ids since.
-  int32_t known = fragment.dataset().manifest()->max_field_id();
-  if (now.files != saved.files || std::ranges::min(now.files.back().fields) <= known) return std::nullopt;
+  // New field ids follow the highest one in the table. That may have changed: up when others added columns, and down
+  // when the last file with a dropped column went.
+  if (now.files != saved.files || std::ranges::max(now.files.back().fields) != written.max_field_id())
+    return std::nullopt;
   if (!TRY(fragment.dataset().store()->exists(fragment.path_of(now.files.back())))) return std::nullopt;
   return now;
 }
@@ -72,10 +75,10 @@ class WrittenColumns {
     fragments_.insert_or_assign(now.id, now);
   }
   // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
-  Result<std::optional<Fragment>> find(const FileFragment& fragment) {
+  Result<std::optional<Fragment>> find(const FileFragment& fragment, const Schema& written) {
     auto found = fragments_.find(fragment.id());
     if (found == fragments_.end()) return std::nullopt;
-    auto usable = TRY(with_saved_file(fragment, found->second));
+    auto usable = TRY(with_saved_file(fragment, found->second, written));
     if (usable) return usable;
     Fragment stale;
     stale.files = {found->second.files.back()};
@@ -108,18 +111,18 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
   return values;
 }
 
-// Writes a data file with the new columns for each fragment. They have the field ids of `written`, or new ones.
+// Writes a data file with the new columns for each fragment. `written`: these columns with their field ids.
 Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
-                                            WrittenColumns& done, SchemaPtr written = nullptr) {
+                                            WrittenColumns& done, SchemaPtr written) {
   if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
   std::vector<Fragment> fragments;
   for (const FileFragment& fragment : dataset.fragments()) {
     // Fragments without rows are left out: without a file, columns that can't be null could not be read.
     if (TRY(fragment.count_rows()) == 0) continue;
-    std::optional<Fragment> saved = TRY(done.find(fragment));
+    std::optional<Fragment> saved = TRY(done.find(fragment, *written));
     if (!saved && function.checkpoint)
       if (auto earlier = TRY(function.checkpoint->load_fragment(static_cast<uint32_t>(fragment.id()))))
-        saved = TRY(with_saved_file(fragment, *earlier));
+        saved = TRY(with_saved_file(fragment, *earlier, *written));
     if (saved) {
       fragments.push_back(*std::move(saved));
       continue;
@@ -168,7 +171,8 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
 Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& function, WrittenColumns& done) {
   TRY(check_new_names(*dataset.schema(), function.columns->fields));
   SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
-  return commit_columns(dataset, TRY(write_columns(dataset, function, done)), std::move(schema));
+  auto written = std::make_shared<const Schema>(TRY(schema->project(*function.columns)));
+  return commit_columns(dataset, TRY(write_columns(dataset, function, done, std::move(written))), std::move(schema));
 }
 
 Result<Dataset> add_expressions(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns,
@@ -241,7 +245,9 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
     return fail(kInvalidInput, "Stream ended before producing values for all rows in dataset");
   };
   WrittenColumns files(dataset);
-  auto fragments = TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}, files));
+  auto written = std::make_shared<const Schema>(TRY(schema->project(*values.schema())));
+  auto fragments =
+      TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}, files, std::move(written)));
   if (!TRY(reader.at_end())) return fail(kInvalidInput, "Stream produced more values than expected for dataset");
   return files.after(commit_columns(dataset, std::move(fragments), std::move(schema)));
 }

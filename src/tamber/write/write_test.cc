@@ -360,6 +360,21 @@ TEST(Columns, AreComputedOnceForEachRowWhileOthersAddSome) {
   EXPECT_EQ(count_files(table), 14u);  // seven fragments, each with two
 }
 
+// Field ids that only a dropped column had are free again when the last file with them is gone.
+TEST(Columns, GetAllTheirValuesThoughFieldIdsBecomeFreeMeanwhile) {
+  Dataset table = add_columns(make_table(), *schema({field("old", int64())})).value();
+  table = add(table, schema({field("id", int32()), field("old", int64())}), R"([{"id":9,"old":1}])").value();
+  table = drop_columns(table, std::vector<std::string>{"old"}).value();
+  auto added = schema({field("n", int64())});
+  bool first = true;
+  ColumnFunction ones{
+      added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+        if (std::exchange(first, false)) TRY(delete_rows(table, "id = 9"));
+        return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::vector<int64_t>(rows.num_rows, 1))}};
+      }};
+  EXPECT_EQ(read(add_columns(table, ones), {{"n"}}), R"([{"n":1},{"n":1},{"n":1},{"n":1},{"n":1},{"n":1}])");
+}
+
 TEST(Columns, TakeAnotherTypeOfTheirKind) {
   for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1}) {
     auto stream = stream_of(columns(), {parse_batch(columns(), R"([{"id":1,"s":"a","p":{"x":2,"y":3}},
