@@ -10,6 +10,7 @@
 
 #include "tamber/commit/process_testing.h"
 #include "tamber/commit/testing.h"
+#include "tamber/commit/turn.h"
 
 namespace tamber {
 namespace {
@@ -189,6 +190,9 @@ TEST_F(Processes, ASuspendedWriterDelaysOthersOnlyOnce) {
   auto its_turn = take_turn(transactions_folder(table.base()), {});
   ASSERT_TRUE(its_turn);
   EXPECT_LT(append_twenty("d"), 2 * alone + std::chrono::seconds(4));
+  // Writers of other tables still queue.
+  EXPECT_FALSE(WriterTurn(table).has_queue());
+  EXPECT_TRUE(WriterTurn(create(folder_ + "/other", {new_rows("a")}).value()).has_queue());
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "tamber/commit/turn.h"
 
-#include <atomic>
+#include <map>
+#include <mutex>
 
 #include "tamber-table/paths.h"
 
@@ -11,14 +12,36 @@ using Clock = std::chrono::steady_clock;
 
 thread_local const Dataset::Place* writing_to = nullptr;
 
-// After waiting in vain. A suspended process keeps its lock, and not every write should wait for it.
-std::atomic<Clock::time_point> no_queue_until{};
+// Tables where a writer waited in vain, and until when others don't queue there. A suspended process keeps its lock,
+// and not every write should wait for it.
+class StalledQueues {
+ public:
+  void add(const StorePath& table) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(until_, [now = Clock::now()](auto& one) { return one.second < now; });
+    until_[table] = Clock::now() + std::chrono::seconds(10);
+  }
+  bool contain(const StorePath& table) {
+    std::lock_guard lock(mutex_);
+    auto found = until_.find(table);
+    return found != until_.end() && Clock::now() < found->second;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<StorePath, Clock::time_point> until_;
+};
+
+StalledQueues& stalled_queues() {
+  static auto& queues = *new StalledQueues;
+  return queues;
+}
 
 }  // namespace
 
 WriterTurn::WriterTurn(const Dataset& table) : table_(table.place().get()) {
   const StoreTraits& traits = table.store()->traits();
-  if (traits.remote || traits.lists_in_order || writing_to || begun_waiting_ < no_queue_until.load()) table_ = nullptr;
+  if (traits.remote || traits.lists_in_order || writing_to || stalled_queues().contain(table_->base)) table_ = nullptr;
 }
 
 void WriterTurn::look() {
@@ -30,7 +53,7 @@ bool WriterTurn::is_stalled() {
   if (Clock::now() - looked_ < std::chrono::seconds(1)) return false;
   auto before = changed_;
   look();
-  if (changed_ == before) no_queue_until = looked_ + std::chrono::seconds(10);
+  if (changed_ == before) stalled_queues().add(table_->base);
   return changed_ == before || looked_ - begun_waiting_ > std::chrono::seconds(5);
 }
 

@@ -8,8 +8,8 @@ namespace tamber {
 
 // The turn of one write; the destructor ends it. It only saves work under contention: the create-only put decides who
 // publishes a version. A writer stops waiting after 5 s, or if nobody has published a version for a second: the process
-// that has the turn may be suspended, so this one doesn't queue for the next 10 s. There is no queue in buckets, nor on
-// file systems without locks. Used by one thread, whose other turns do nothing meanwhile.
+// that has the turn may be suspended, so this one doesn't queue for this table for the next 10 s. There is no queue in
+// buckets, nor on file systems without locks. Used by one thread, whose other turns do nothing meanwhile.
 class WriterTurn {
  public:
   explicit WriterTurn(const Dataset& table);
