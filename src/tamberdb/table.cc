@@ -100,10 +100,8 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   }
   // The next write through this table must not start from before the other's.
   const Error& error = written.error();
-  if (is_conflict(error) || error.is(kTooMuchWriteContention)) {
-    TRY(reported(newest.check_not_dropped()));
-    install(TRY(reported(newest.latest())), before);
-  }
+  if (is_conflict(error) || error.is(kTooMuchWriteContention))
+    install(TRY(reported(latest_unless_dropped(newest))), before);
   return std::unexpected(database_error(error));
 }
 
@@ -178,8 +176,7 @@ std::invoke_result_t<Read, const Dataset&> Table::read(Read&& read) {
   Dataset dataset = TRY(current());
   auto result = read(dataset);
   if (result || !was_cleaned_up(dataset, result.error())) return result;
-  TRY(dataset.check_not_dropped());
-  install(TRY(dataset.latest()), dataset);
+  install(TRY(latest_unless_dropped(dataset)), dataset);
   return read(TRY(current()));
 }
 

@@ -6,6 +6,7 @@
 
 #include "platform/store/testing.h"
 #include "tamber/commit/cleanup.h"
+#include "tamber/commit/retry.h"
 #include "tamber/commit/testing.h"
 #include "tamber/dataset/tags.h"
 
@@ -38,6 +39,7 @@ class Bucket final : public ForwardingStore {
     return meet("remove", path, [&] { return ForwardingStore::remove(path); });
   }
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+    if (auto event = next_event("list", directory)) event->action();
     return ForwardingStore::list(directory, after, [&](ObjectInfo object) {
       object.modified -= age_of_all;
       return visit(object);
@@ -51,18 +53,19 @@ class Bucket final : public ForwardingStore {
   }
 
  private:
+  std::optional<Event> next_event(std::string_view call, const StorePath& path) {
+    std::lock_guard lock(mutex_);
+    auto found = std::ranges::find_if(
+        events_, [&](const Event& one) { return one.call == call && path.text().starts_with(one.path); });
+    if (found == events_.end()) return std::nullopt;
+    Event event = std::move(*found);
+    events_.erase(found);
+    return event;
+  }
+
   template <class Call>
   auto meet(std::string_view call, const StorePath& path, const Call& done) -> decltype(done()) {
-    std::optional<Event> event;
-    {
-      std::lock_guard lock(mutex_);
-      auto found = std::ranges::find_if(
-          events_, [&](const Event& one) { return one.call == call && path.text().starts_with(one.path); });
-      if (found != events_.end()) {
-        event = std::move(*found);
-        events_.erase(found);
-      }
-    }
+    auto event = next_event(call, path);
     if (event && event->action) event->action();
     if (pause) pause();
     auto result = done();
@@ -243,6 +246,18 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
 
 using WithoutManifestStore = InBucket;
 INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
+
+TEST_P(WithoutManifestStore, AWriteIsNotRepeatedOnATableThatTookThePlaceOfItsOwn) {
+  auto table = create("a").value();
+  ASSERT_TRUE(append(table, "b"));
+  bucket_->before({"list", "t/_versions", [&] {
+                     EXPECT_TRUE(drop());
+                     EXPECT_TRUE(append(create_again("c").value(), "d"));
+                   }});
+  auto newest = latest_unless_dropped(table);
+  EXPECT_TRUE(!newest && newest.error().is(kDatasetNotFound));
+  EXPECT_EQ(contents(open().value()), "c d");
+}
 
 TEST_P(WithoutManifestStore, AWriteWhoseFateIsUnknownSaysSo) {
   const Error lost(kStoreBusy, "t", "the connection was closed");

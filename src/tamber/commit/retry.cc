@@ -7,6 +7,12 @@
 
 namespace tamber {
 
+Result<Dataset> latest_unless_dropped(const Dataset& dataset) {
+  auto latest = dataset.latest();
+  TRY(dataset.check_not_dropped());  // after the look, during which another table may have taken its place
+  return latest;
+}
+
 bool was_cleaned_up(const Dataset& dataset, const Error& error) {
   if (!error.is(kNotFound)) return false;
   auto there = dataset.store()->exists(dataset.location().path);

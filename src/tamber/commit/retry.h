@@ -26,6 +26,9 @@ struct RetryLimits {
 inline constexpr ErrorKind kVersionTaken{"VersionTaken", "Version {message} was published by another writer",
                                          ErrorDomain::Library};
 
+// The newest version of this table. kDatasetNotFound if it was dropped, also if another one has taken its place.
+Result<Dataset> latest_unless_dropped(const Dataset& dataset);
+
 // Whether a file is missing because others cleaned up the version that was read.
 bool was_cleaned_up(const Dataset& dataset, const Error& error);
 
@@ -77,10 +80,7 @@ std::invoke_result_t<Write&, const Dataset&> write_to_newest(Dataset& dataset, c
     if (took && *took < longest_turn) turn.begin();
     longest_turn = std::min(longest_turn + std::chrono::milliseconds(100), std::chrono::milliseconds(1000));
     auto begun = std::chrono::steady_clock::now();
-    if (took) {
-      TRY(dataset.check_not_dropped());
-      dataset = TRY(dataset.latest());
-    }
+    if (took) dataset = TRY(latest_unless_dropped(dataset));
     auto made = write(std::as_const(dataset));
     took = std::chrono::steady_clock::now() - begun;
     if (!made && was_cleaned_up(dataset, made.error()))
