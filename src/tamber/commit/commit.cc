@@ -680,12 +680,21 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   return std::unexpected(std::move(failure));
 }
 
-Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups) {
+Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, const Dataset& newest,
+                                                         std::vector<op::Rewrite::Group>& groups) {
   Dataset known = read;
-  auto published = TRY(published_after(known));
+  auto published = published_after(known);
+  if (!published && !published.error().is(kRetryableCommitConflict)) return std::unexpected(published.error());
   auto changed = std::ranges::stable_partition(groups, [&](const op::Rewrite::Group& group) {
+    // Some of the versions were cleaned up. Then a missing fragment may have lost its rows, or have been compacted by
+    // others.
+    if (!published)
+      return std::ranges::all_of(group.old_fragments, [&](const Fragment& old) {
+        auto now = newest.fragment(old.id);
+        return now && now->record().files == old.files;
+      });
     Rebase alone = begin_rebase({read.version(), op::Rewrite{{group}}}, *read.manifest(), true);
-    return std::ranges::all_of(published, [&](const Published& one) {
+    return std::ranges::all_of(*published, [&](const Published& one) {
       // Indexes that came meanwhile can still follow.
       return std::holds_alternative<op::CreateIndex>(one.transaction->operation) ||
              check_conflict(alone, *one.transaction, one.location.version);

@@ -35,8 +35,10 @@ struct CommitOptions {
 Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const CommitOptions& options = {});
 
 // Removes the groups of a compaction that conflict with commits since the version that it read, and returns them.
-// Deleted rows are no conflict, other changes to the old fragments are.
-Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, std::vector<op::Rewrite::Group>& groups);
+// Deleted rows are no conflict, other changes to the old fragments are. `newest`: what the compaction is to be
+// committed to.
+Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, const Dataset& newest,
+                                                         std::vector<op::Rewrite::Group>& groups);
 
 // Whether a write failed because of other writers.
 inline bool is_conflict(const Error& error) {

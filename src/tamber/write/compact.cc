@@ -151,15 +151,16 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   return std::unexpected(std::move(done).error());
 }
 
-// Assigns ids to the new fragments before the commit, because the rewritten indexes contain them.
-Result<> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
+// Assigns ids to the new fragments before the commit, because the rewritten indexes contain them. Returns the version
+// that reserves them.
+Result<Dataset> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
   uint32_t count = 0;
   for (auto& group : groups) count += static_cast<uint32_t>(group.new_fragments.size());
   Dataset reserved = TRY(commit(dataset, {dataset.version(), op::ReserveFragments{count}}));
   uint64_t next = uint64_t(reserved.manifest()->max_fragment_id) + 1 - count;
   for (auto& group : groups)
     for (Fragment& fragment : group.new_fragments) fragment.id = next++;
-  return {};
+  return reserved;
 }
 
 // Leaves out old fragments that no longer exist, and groups without any other.
@@ -277,16 +278,16 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     groups[i].old_fragments = tasks[i].fragments;
     return i;
   }));
-  TRY(reserve_numbers(dataset, groups));
+  Dataset newest = TRY(latest_unless_dropped(dataset));
+  newest = TRY(write_to_newest(newest, {}, [&](const Dataset& now) { return reserve_numbers(now, groups); }));
   moved = TRY(compaction_of(dataset, groups));
 
   // After a conflict, only the groups that others changed are lost. The new files of the rest are used again.
-  Dataset newest = TRY(dataset.latest());
   auto made = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
     // It was published already, but the response was lost.
     if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
       return TRY(files.after(now));
-    std::ranges::for_each(TRY(take_out_changed(dataset, groups)), drop);
+    std::ranges::for_each(TRY(take_out_changed(dataset, now, groups)), drop);
     std::erase_if(groups, [&](auto& group) {
       bool falls = !fits_indexes(now, group);
       if (falls) drop(group);

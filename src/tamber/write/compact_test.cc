@@ -26,6 +26,8 @@
 namespace tamber {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr uint32_t kDimension = 8;
 
 template <class T>
@@ -221,26 +223,32 @@ TEST(Compaction, ChangesNoAnswerOfAnyIndex) {  // and neither do indexes that ta
 }
 
 TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
-  Random random{std::mt19937(5)};
-  Dataset table = new_table("memory:///table", random.rows(20));
-  for (size_t count : {20, 110, 20, 20}) table = add(table, random.rows(count));
-  table = done(create_index(table, {.column = "number"}));
-  // A row of the last group changes where it is, one of the first is deleted.
-  auto some = schema({field("id", int32()), field("color", utf8())});
-  auto rows = parse_batch(some, R"([{"id":175,"color":"red"}])").value();
-  Dataset changed = done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
-  changed = done(delete_rows(changed, "id = 25"));
-  Answers before = answers(changed);
-  Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
-  EXPECT_EQ(compacted.metrics.fragments_removed, 2);
-  expect_same(before, compacted.dataset);
-  ASSERT_EQ(compacted.dataset.indices()->size(), 1u);
-  EXPECT_EQ(compacted.dataset.indices()->at(0).fragment_bitmap, fragment_ids(compacted.dataset));
+  for (bool cleaned_up : {false, true}) {
+    Random random{std::mt19937(5)};
+    Dataset table = new_table("memory:///table", random.rows(20));
+    for (size_t count : {20, 110, 20, 20}) table = add(table, random.rows(count));
+    table = done(create_index(table, {.column = "number"}));
+    // A row of the last group changes where it is, one of the first is deleted.
+    auto some = schema({field("id", int32()), field("color", utf8())});
+    auto rows = parse_batch(some, R"([{"id":175,"color":"red"}])").value();
+    Dataset changed = done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
+    changed = done(delete_rows(changed, "id = 25"));
+    if (cleaned_up) {
+      ASSERT_GT(done(cleanup_old_versions(changed, {.older_than = -1h})).old_versions, 0u);
+      ASSERT_FALSE(done(table.store()->exists(table.location().path)));
+    }
+    Answers before = answers(changed);
+    Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
+    EXPECT_EQ(compacted.metrics.fragments_removed, 2);
+    expect_same(before, compacted.dataset);
+    ASSERT_EQ(compacted.dataset.indices()->size(), 1u);
+    EXPECT_EQ(compacted.dataset.indices()->at(0).fragment_bitmap, fragment_ids(compacted.dataset));
 
-  // Nothing of a group that nobody may have stays behind.
-  auto failed = compact_files(table, {.target_rows_per_fragment = 100});
-  EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
-  EXPECT_EQ(table.store()->read_directory(data_folder(table.base()))->size(), 7u);
+    // Nothing of a group that nobody may have stays behind.
+    auto failed = compact_files(table, {.target_rows_per_fragment = 100});
+    EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
+    EXPECT_EQ(table.store()->read_directory(data_folder(table.base()))->size(), 7u);
+  }
 }
 
 TEST(Compaction, LetsTheCallerRewriteIndexesOfTypesOfItsOwn) {
