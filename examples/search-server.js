@@ -143,8 +143,8 @@ async function serve() {
     response.writeHead(status, { 'content-type': html ? 'text/html; charset=utf-8' : 'application/json' });
     response.end(html ? content : JSON.stringify(content));
   });
-  const port = Number(process.env.PORT ?? 8080);
-  server.listen(port, '127.0.0.1', () => console.log(`Search at http://localhost:${port}`));
+  server.listen(Number(process.env.PORT ?? 8080), '127.0.0.1', () =>
+    console.log(`Search at http://localhost:${server.address().port}`));
   setInterval(() => tidy(table).catch(console.error), 24 * 60 * 60_000).unref();
 }
 

@@ -5,7 +5,6 @@
 const assert = require('node:assert/strict');
 const { execFile, spawn } = require('node:child_process');
 const { writeFileSync } = require('node:fs');
-const net = require('node:net');
 const path = require('node:path');
 const test = require('node:test');
 const { promisify } = require('node:util');
@@ -13,17 +12,9 @@ const { temporaryDirectory } = require('./support.js');
 
 const program = path.join(__dirname, '..', 'examples', 'search-server.js');
 
-async function freePort() {
-  const server = net.createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.on('listening', resolve));
-  const { port } = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
-
 test('a search server finds what a browser and another process write', async (t) => {
   const folder = temporaryDirectory(t);
-  const env = { ...process.env, DATA: path.join(folder, 'data'), PORT: await freePort() };
+  const env = { ...process.env, DATA: path.join(folder, 'data'), PORT: 0 };  // any free one
   const server = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   t.after(() => server.kill());
   const [, url] = /(http:\S+)/.exec(await new Promise((resolve) => server.stdout.once('data', resolve)));
