@@ -17,7 +17,7 @@ std::vector<ExpressionPtr> alternatives(const ExpressionPtr& condition, bool wan
   const Expression& e = *condition;
   wanted ^= e.negated;
   switch (e.kind) {
-    case Kind::Column: return {binary(Operator::Equal, condition, literal(wanted))};  // of truth values
+    case Kind::Column: return {binary(Operator::Equal, condition, literal(wanted))};  // a boolean column
     case Kind::Call:
       if (e.name == "get_field") return {binary(Operator::Equal, condition, literal(wanted))};
       if (wanted && !e.args.empty()) return {condition};

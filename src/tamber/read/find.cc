@@ -12,42 +12,43 @@ namespace {
 
 using Kind = Expression::Kind;
 
-// Testing so few rows is faster than asking another index.
+// Testing so few candidates is faster than looking up another index.
 constexpr uint64_t kFewRows = 256;
 
+// Descends through AND, OR and NOT, and looks up simple conditions in the indexes.
 class Finder {
  public:
   Finder(const Dataset& dataset, IndexList records, uint64_t most, const TaskContext& context)
       : dataset_(dataset), records_(std::move(records)), most_(most), context_(context) {}
 
-  // The rows for which a condition may be true, or false if that is `wanted`. Nothing if every row may be one.
+  // The rows for which a condition may have the `wanted` value. nullopt if the indexes can't exclude any row.
   Result<std::optional<CandidateRows>> find(const ExpressionPtr& condition, bool wanted) {
     const Expression& e = *condition;
     switch (e.kind) {
       case Kind::Not: return find(e.args[0], !wanted);
       case Kind::IsTrue:
       case Kind::IsFalse:
-        // Where this is false, the condition may also be null.
+        // Rows where the operand is null would match, too, and find() can't look for those.
         if (wanted == e.negated) return std::nullopt;
         return find(e.args[0], e.kind == Kind::IsTrue);
       case Kind::And:
       case Kind::Or: return (e.kind == Kind::And) == wanted ? all(e.args, wanted) : any(e.args, wanted);
       default:
         if (auto named = TRY(named_rows(e, wanted))) return named;
-        return any_of(questions(condition, wanted));
+        return run(lookups(condition, wanted));
     }
   }
 
  private:
-  struct Question {
+  struct Lookup {
     const TableIndex* index;
     IndexQuery query;
   };
-  using Questions = std::vector<Question>;  // rows that one of them finds
+  using Lookups = std::vector<Lookup>;  // the union of their results
 
   Result<std::optional<CandidateRows>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
     std::optional<CandidateRows> found;
-    bool tested = false;  // some conditions must be tested row by row
+    bool tested = false;  // some conditions must be tested for each candidate
     auto add = [&](std::optional<CandidateRows> more) {
       if (!more) {
         tested = true;
@@ -60,18 +61,18 @@ class Finder {
     };
     auto few = [&] { return found && found->rows.size().value_or(UINT64_MAX) <= kFewRows; };
 
-    // Joins two bounds of one column to a range. Simple conditions come before nested ones.
-    std::vector<Questions> single;
+    // Simple conditions first, the most selective one in front. Two bounds of one column become one range.
+    std::vector<Lookups> single;
     std::vector<ExpressionPtr> rest;
     for (const ExpressionPtr& condition : conditions) {
-      Questions asked = questions(condition, wanted);
-      if (asked.empty())
+      Lookups simple = lookups(condition, wanted);
+      if (simple.empty())
         rest.push_back(condition);
-      else if (asked.size() != 1 || !joined(single, asked[0]))
-        single.push_back(std::move(asked));
+      else if (simple.size() != 1 || !join_range(single, simple[0]))
+        single.push_back(std::move(simple));
     }
-    std::ranges::stable_sort(single, {}, [](const Questions& asked) { return effort(asked); });
-    for (const Questions& asked : single) few() ? add(std::nullopt) : add(TRY(any_of(asked)));
+    std::ranges::stable_sort(single, {}, [](const Lookups& one) { return selectivity(one); });
+    for (const Lookups& one : single) few() ? add(std::nullopt) : add(TRY(run(one)));
     for (const ExpressionPtr& condition : rest) few() ? add(std::nullopt) : add(TRY(find(condition, wanted)));
     if (found && tested) found->exact = {};
     return found;
@@ -102,9 +103,9 @@ class Finder {
     return found;
   }
 
-  Result<std::optional<CandidateRows>> any_of(const Questions& asked) {
+  Result<std::optional<CandidateRows>> run(const Lookups& lookups) {
     std::optional<CandidateRows> found;
-    for (const auto& [index, query] : asked) {
+    for (const auto& [index, query] : lookups) {
       auto rows = TRY(index->find(query, most_, context_));
       if (!rows) return std::nullopt;
       CandidateRows part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
@@ -126,13 +127,13 @@ class Finder {
     return true;
   }
 
-  // Adds a bound to an earlier range of the same column that has none on that side. False if there is none.
-  static bool joined(std::vector<Questions>& earlier, const Question& question) {
-    auto& [index, query] = question;
+  // Adds a bound to an earlier range on the same column that is open on that side. Returns false if there is none.
+  static bool join_range(std::vector<Lookups>& earlier, const Lookup& lookup) {
+    auto& [index, query] = lookup;
     if (query.kind != IndexQuery::Kind::Range) return false;
-    for (Questions& asked : earlier) {
-      if (asked.size() != 1 || asked[0].index != index || asked[0].query.kind != query.kind) continue;
-      IndexQuery::Range &range = asked[0].query.range, more = query.range;
+    for (Lookups& one : earlier) {
+      if (one.size() != 1 || one[0].index != index || one[0].query.kind != query.kind) continue;
+      IndexQuery::Range &range = one[0].query.range, more = query.range;
       if ((range.lower && more.lower) || (range.upper && more.upper)) continue;
       if (more.lower) range.lower = more.lower, range.with_lower = more.with_lower;
       if (more.upper) range.upper = more.upper, range.with_upper = more.with_upper;
@@ -141,40 +142,40 @@ class Finder {
     return false;
   }
 
-  // Likely the fewest rows first.
-  static int effort(const Questions& asked) {
-    const IndexQuery& query = asked[0].query;
-    if (asked.size() > 1) return 4;
+  // A rank by the expected number of rows: the lowest has the fewest.
+  static int selectivity(const Lookups& lookups) {
+    const IndexQuery& query = lookups[0].query;
+    if (lookups.size() > 1) return 4;
     if (query.kind != IndexQuery::Kind::Range) return query.kind == IndexQuery::Kind::IsNull ? 3 : 0;
     return query.range.lower && query.range.upper ? 1 : 2;
   }
 
-  // The index queries for a condition on one column. Empty if no index can answer it.
-  Questions questions(const ExpressionPtr& condition, bool wanted) {
+  // The index lookups for a condition on one column. Empty if no index can answer it.
+  Lookups lookups(const ExpressionPtr& condition, bool wanted) {
     if (condition->kind == Kind::And || condition->kind == Kind::Or || condition->kind == Kind::Not) return {};
-    Questions asked;
+    Lookups found;
     for (const ExpressionPtr& alternative : alternatives(condition, wanted)) {
       const Field* field = field_of(*dataset_.schema(), *alternative->args[0]);
-      auto question = field ? this->question(*alternative, *field) : std::nullopt;
-      if (!question) return {};
-      asked.push_back(*std::move(question));
+      auto one = field ? lookup(*alternative, *field) : std::nullopt;
+      if (!one) return {};
+      found.push_back(*std::move(one));
     }
-    return asked;
+    return found;
   }
 
-  std::optional<Question> question(const Expression& condition, const Field& field) {
+  std::optional<Lookup> lookup(const Expression& condition, const Field& field) {
     for (const IndexMetadata& record : *records_) {
       if (record.fields != std::vector{field.id}) continue;
       const IndexKind* kind = kind_of(dataset_, record);
       if (!kind || !kind->query) continue;
       auto query = kind->query(condition, *field.type());
       if (!query) continue;
-      if (const TableIndex* index = open(record.name)) return Question{index, *std::move(query)};
+      if (const TableIndex* index = open(record.name)) return Lookup{index, *std::move(query)};
     }
     return std::nullopt;
   }
 
-  // Null if it can't be opened.
+  // Returns null if the index can't be opened.
   const TableIndex* open(const std::string& name) {
     auto [at, is_new] = open_.try_emplace(name);
     if (is_new) {

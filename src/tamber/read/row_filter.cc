@@ -13,7 +13,7 @@ namespace {
 constexpr size_t kFew = 8;
 
 // A separate read costs as much as reading this many unwanted bytes.
-constexpr uint64_t kPassedOver = 4096;
+constexpr uint64_t kReadCost = 4096;
 
 ArrowSchemaPtr with_row_columns(const Schema& columns, bool row_id, bool row_address) {
   auto fields = columns.to_arrow()->fields;
@@ -32,7 +32,7 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   filter.first_id_ = std::erase(paths, ColumnPath{std::string(kRowId)}) > 0;
   filter.first_address_ = std::erase(paths, ColumnPath{std::string(kRowAddress)}) > 0;
   filter.first_ = TRY(table.project(paths));
-  // A batch without columns would not tell how many rows it has.
+  // Without any column, a batch would have no row count.
   if (paths.empty() && !filter.first_id_) filter.first_address_ = true;
   auto first = with_row_columns(filter.first_, filter.first_id_, filter.first_address_);
   filter.condition_ = TRY(bind_condition(condition, *first));
@@ -42,7 +42,7 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   filter.schema_ = with_row_columns(*projection, with_row_id, with_row_address);
   std::vector<std::string> others;
   for (const auto& field : filter.schema_->fields) {
-    // The condition may need less of a struct than is wanted. Row ids are made where the other columns are read.
+    // Not the same if the condition reads only some members of a struct. Row ids and addresses come from `rest`.
     auto same = first->index_of(field->name);
     if (same && *same < filter.first_.fields.size() && *first->fields[*same] == *field) {
       filter.sources_.push_back({true, *same});
@@ -73,7 +73,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
   Bitmap keep = TRY(select(*condition_, batch));
   RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
   if (found.num_rows == 0) return make_empty(schema_);
-  std::vector<uint32_t> few;  // their positions in the batch, if they are few
+  std::vector<uint32_t> few;  // positions in the batch; empty if there are many
   if (found.num_rows <= batch.num_rows / kFew) {
     few.reserve(found.num_rows);
     keep.for_each_set([&](size_t i) { few.push_back(static_cast<uint32_t>(i)); });
@@ -87,13 +87,13 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
   Buffer listed = range ? Buffer() : TRY(rows.to_offsets());
   uint64_t count = range ? *range->end - *range->begin : listed.size() / sizeof(uint32_t);
   RecordBatch others;
-  uint64_t passed_over = kPassedOver * rest_.fields.size(), width = std::max<uint64_t>(rest->row_bytes(), 1);
-  // Many narrow rows of a range are read with those between them. Wide rows, and those that were listed one by one, are
-  // read by themselves.
-  bool apart = width > passed_over
-                   ? found.num_rows < batch.num_rows
-                   : !few.empty() && (rows.get_if<Buffer>() || count / found.num_rows > passed_over / width);
-  if (apart) {
+  uint64_t read_cost = kReadCost * rest_.fields.size(), width = std::max<uint64_t>(rest->row_bytes(), 1);
+  // Read only the rows that passed if they are wide, far apart, or were listed one by one. Otherwise it is cheaper to
+  // read the whole range and drop the others.
+  bool singly = width > read_cost
+                    ? found.num_rows < batch.num_rows
+                    : !few.empty() && (rows.get_if<Buffer>() || count / found.num_rows > read_cost / width);
+  if (singly) {
     std::vector<uint32_t> offsets;
     offsets.reserve(found.num_rows);
     keep.for_each_set([&](size_t i) {
@@ -114,7 +114,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
 }
 
 uint32_t RowFilter::batch_size(bool remote) const {
-  // Many rows may pass, and their other columns may be wide.
+  // Many rows may pass the filter, and their other columns may be wide.
   return std::min(rows_of_batch(first_, remote), 8 * rows_of_batch(rest_, remote));
 }
 

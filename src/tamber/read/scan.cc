@@ -14,31 +14,31 @@
 namespace tamber {
 namespace {
 
-// A full scan is faster than fetching one row in so many by an index.
+// Selectivity from which on an index pays: if more than one row in so many matches, a full scan is faster.
 constexpr uint64_t kWorthAnIndex = 64;
 
-// Memory limit of a batch: each core has one. Not smaller, since compaction writes the pages of its files from these
-// batches, and needs a hundred rows at once to notice that texts repeat.
+// Memory limit of a batch; each core has one batch at a time. Compaction writes pages from these batches, and can only
+// detect repeated texts if a batch has at least a hundred rows, so don't make this smaller.
 constexpr uint64_t kMaxBytes = 16 << 20;
-// Columns that are read only for rows that pass the filter may take so many times as much, since mostly few do. So may
-// batches whose number of rows is given.
-constexpr uint64_t kTimesFound = 4;
+// Factor for the limit if the caller gives the batch size, and for columns that are read only for rows that pass the
+// filter: those are usually few.
+constexpr uint64_t kRelaxed = 4;
 
 // A fragment, and which of its rows are wanted.
 struct Part {
   FileFragment fragment;
-  std::optional<RowRange> live_rows = {};  // counted without the deleted ones
+  std::optional<RowRange> live_rows = {};  // positions among the live rows
   const FragmentRows* found = nullptr;     // null: all
-  bool exact = false;                      // no row needs to be tested
+  bool exact = false;                      // all of these rows pass the filter
 };
 
 struct OpenPart {
   const Part* part;
   RowFilter::Readers readers;
-  std::optional<std::vector<RowRange>> pruned = {};  // the rows that may fulfil the filter, by statistics
+  std::optional<std::vector<RowRange>> pruned = {};  // rows that may pass the filter, according to zone maps
 };
 
-// Rows of an open fragment: a range, or one by one.
+// The wanted rows of an open fragment.
 RowSelection select_rows(const Part& part, const FragmentReader& reader) {
   uint64_t count = reader.physical_rows();
   if (part.live_rows) {
@@ -56,7 +56,7 @@ RowSelection select_rows(const Part& part, const FragmentReader& reader) {
   return RowSelection::offsets(std::move(offsets));
 }
 
-// The fragments with rows in the range, found from the recorded counts alone.
+// The fragments to read. Limit pushdown needs only the row counts in the manifest.
 Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions& options) {
   std::vector<Part> parts;
   uint64_t skip = options.rows ? options.rows->begin : 0, left = options.rows ? options.rows->size() : UINT64_MAX;
@@ -68,7 +68,7 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
     if (options.found) {
       auto fragment = static_cast<uint32_t>(record.id);
       part.found = options.found->rows.find(fragment);
-      // Without any column there is only the condition to tell how many rows there are.
+      // A scan without any output column still needs the filter's columns, to count the rows.
       part.exact = options.found->exact.contains(fragment) &&
                    (!options.projection->fields.empty() || options.with_row_id || options.with_row_address);
       if (!part.found) continue;
@@ -140,7 +140,7 @@ class ScanTasks final : public BatchTasks {
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
       reader_ = std::move(part->readers.first);
-      if (reader_->physical_rows() == 0) continue;  // other writers leave fragments without rows
+      if (reader_->physical_rows() == 0) continue;  // some writers create empty fragments
       rest_ = std::move(part->readers.rest);
       tested_ = part->part->exact ? nullptr : filter_;
       rows_ = part->pruned ? RowSelection::ranges(*std::move(part->pruned)) : select_rows(*part->part, *reader_);
@@ -156,19 +156,18 @@ class ScanTasks final : public BatchTasks {
                          [reader = *reader_, rest = rest_, filter = tested_, rows = rows_, first,
                           all = std::move(batch.read)](size_t begin, size_t count) mutable -> Result<RecordBatch> {
                            RowSelection some = TRY(rows.slice(first + begin, count));
-                           // The whole batch is planned already. Parts of it are only read when it turns out to be too
-                           // large.
+                           // The first call is for the whole batch, whose read is prepared. Parts of it are only read
+                           // if it is too large.
                            RecordBatch read = TRY(all ? std::exchange(all, nullptr)() : reader.read_all(some));
                            return filter ? filter->find(read, some, rest) : read;
                          });
   }
 
-  // For the fragment that is being read.
   BatchLimit batch_limit() const {
     RowSizes sizes;
-    sizes.add(reader_->row_sizes(), options_.batch_size ? 1 : kTimesFound);
+    sizes.add(reader_->row_sizes(), options_.batch_size ? 1 : kRelaxed);
     if (rest_) sizes.add(rest_->row_sizes());
-    return {kMaxBytes * kTimesFound, std::make_shared<const RowSizes>(std::move(sizes))};
+    return {kMaxBytes * kRelaxed, std::make_shared<const RowSizes>(std::move(sizes))};
   }
 
   Result<> begin() {
@@ -209,11 +208,11 @@ class ScanTasks final : public BatchTasks {
   std::vector<Part> parts_;
   size_t at_ = 0;
   std::optional<LookAhead<OpenPart>> opening_;
-  // Of the fragment that is being read.
+  // The current fragment.
   std::optional<FragmentReader> reader_, rest_;
   std::shared_ptr<const RowFilter> tested_;  // null: all rows are wanted
   RowSelection rows_;
-  uint64_t at_row_ = 0;  // the place in the selection that its next batch begins with
+  uint64_t at_row_ = 0;  // position of the next batch in the selection
   std::optional<FragmentRead> read_;
 };
 
@@ -261,8 +260,8 @@ PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good
 
 }  // namespace
 
-// A batch should fit the L2 cache, and be large enough to hide its overhead. On a remote store each of its columns is a
-// request, which should bring that much by itself.
+// A batch should fit into the L2 cache, but be large enough to amortize its overhead. On remote stores each column is a
+// request, which should be that large.
 uint32_t rows_of_batch(const Schema& schema, bool remote) {
   // Blob columns have large values.
   for (const Field& field : schema.fields)

@@ -23,20 +23,19 @@
 namespace tamber {
 namespace {
 
-// Columns with values narrower than this are read before sort and limit: fetching single values would cost more than
-// reading all of them.
+// Narrower values (in bytes) are read before sort and limit: fetching single ones would cost more than reading all.
 constexpr size_t kNarrow = 10;
 
 bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
 }
 
-// No table stores these. Scores of texts are there only when texts are searched for, and a name like others if not.
+// Whether this is a virtual column, which no table stores. Without a text search, _score is an ordinary name.
 bool is_virtual(std::string_view name, bool scores) {
   return name == kRowId || name == kRowAddress || name == kDistance || (scores && name == kScore);
 }
 
-// The named columns as the table has them: a struct keeps the order of its members, whichever is named first.
+// The part of the table's schema with these columns. Members of structs keep their order.
 Result<SchemaPtr> select_columns(const SchemaPtr& table, const std::vector<ColumnPath>& paths) {
   Projection selected{table};
   selected.add(TRY(table->project(paths)));
@@ -48,7 +47,7 @@ bool is_narrow(const Field& field) {
   return type->id == TypeId::Boolean || byte_width(*type).value_or(SIZE_MAX) < kNarrow;
 }
 
-// The sum of the fragments' rows, where all are recorded.
+// The number of live rows according to the manifest; nullopt if it doesn't say.
 std::optional<uint64_t> recorded_rows(const Dataset& dataset, const std::vector<Fragment>& fragments) {
   uint64_t sum = 0;
   for (const Fragment& fragment : fragments) {
@@ -59,7 +58,7 @@ std::optional<uint64_t> recorded_rows(const Dataset& dataset, const std::vector<
   return sum;
 }
 
-// The query's vector, with items like those of the column.
+// The query vector, converted to the item type of the column.
 Result<ArrayPtr> query_vector(const Schema& table, const NearestQuery& query) {
   if (query.count == 0) return fail(kInvalidInput, "k must be positive");
   size_t length = query.vector->length;
@@ -79,7 +78,7 @@ Result<ArrayPtr> query_vector(const Schema& table, const NearestQuery& query) {
   return vector;
 }
 
-// The fragments that an index has rows of.
+// The fragments that an index covers.
 FragmentList covered_by(const Dataset& dataset, const TableIndex& index) {
   auto covered = std::make_shared<std::vector<Fragment>>();
   for (const Fragment& fragment : *dataset.manifest()->fragments)
@@ -87,7 +86,7 @@ FragmentList covered_by(const Dataset& dataset, const TableIndex& index) {
   return covered;
 }
 
-// The column of vectors in front, then others by name.
+// Projection: the column of vectors first, then the others.
 Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const std::string& vectors,
                                   std::vector<std::string> others) {
   std::vector<NamedExpression> columns;
@@ -101,10 +100,10 @@ Result<PlanNodePtr> vectors_first(PlanNodePtr rows, const Schema& table, const s
 
 }  // namespace
 
-// The filter, simplified.
+// The simplified filter.
 struct Scanner::Condition {
-  ExpressionPtr expression;  // null: every row
-  bool never = false;        // no row
+  ExpressionPtr expression;  // null: all rows pass, or none if `never`
+  bool never = false;
 
   std::vector<ColumnPath> columns(bool scores) const {
     auto paths = expression ? referenced_columns(*expression) : std::vector<ColumnPath>();
@@ -116,7 +115,7 @@ struct Scanner::Condition {
                                              [&](const ColumnPath& path) { return path[0] == column; });
   }
 
-  // The rows of a table that this lets through.
+  // The rows that pass.
   Result<PlanNodePtr> scan(const Dataset& dataset, ScanOptions options) const {
     if (expression) return scan_where(dataset, std::move(options), expression);
     PlanNodePtr all = scan_fragments(dataset, std::move(options));
@@ -126,25 +125,25 @@ struct Scanner::Condition {
 
 // The decisions that a plan is built from.
 struct Scanner::Outline {
-  Condition among = {};                  // prefilter, or the filter of a scan
-  Condition found = {};                  // postfilter of a search
-  std::vector<std::string> output = {};  // dotted paths, columns that no table stores, and these:
+  Condition prefilter = {};              // also the filter of a scan
+  Condition postfilter = {};             // only after a search
+  std::vector<std::string> output = {};  // names of virtual and computed columns, and dotted paths
   std::map<std::string, ExpressionPtr, std::less<>> computed = {};
-  bool row_id = false, row_address = false;
-  SchemaPtr early = {};               // columns that the source reads
-  SchemaPtr late = {};                // columns that are read at the end, for the remaining rows
-  std::optional<RowRange> rows = {};  // limit pushdown: the source reads only these
+  bool row_id = false, row_address = false;  // whether any step needs these columns
+  SchemaPtr early = {};                      // columns that the source reads
+  SchemaPtr late = {};                       // columns that are read at the end, for the remaining rows
+  std::optional<RowRange> rows = {};         // limit pushdown: the source reads only these
   uint64_t skip = 0;
   std::optional<uint64_t> fetch = {};
 
-  // How many rows the steps before skipping need to give.
+  // How many rows the steps before OFFSET need to return; nullopt: all.
   std::optional<uint64_t> first_rows() const {
     if (!fetch) return std::nullopt;
     return *fetch > UINT64_MAX - skip ? UINT64_MAX : *fetch + skip;
   }
 };
 
-// For expressions over a row; only after a search it has scores.
+// A planner for expressions over the table's columns and the virtual ones. Scores exist only after a search.
 Planner Scanner::planner(bool with_scores) const {
   auto fields = dataset.schema()->to_arrow()->fields;
   fields.push_back(row_id_field());
@@ -172,7 +171,7 @@ Result<Scanner::Condition> Scanner::condition() const {
   return Condition{nullptr, simple->value->is_null(0) || !simple->value->bits[0]};
 }
 
-// Returns what they read.
+// Returns the columns that the expressions read.
 Result<std::set<ColumnPath>> Scanner::add_computed_columns(Outline& outline) const {
   std::set<ColumnPath> read;
   if (computed_columns.empty()) return read;
@@ -187,11 +186,9 @@ Result<std::set<ColumnPath>> Scanner::add_computed_columns(Outline& outline) con
   return read;
 }
 
-Result<Scanner::Outline> Scanner::outline() const {
+// Chooses the output columns. Returns the stored columns that they are made of.
+Result<std::vector<ColumnPath>> Scanner::choose_output(Outline& outline) const {
   const Schema& table = *dataset.schema();
-  Outline outline{.skip = offset, .fetch = limit};
-  (searches() && !filter_first ? outline.found : outline.among) = TRY(condition());
-
   std::vector<ColumnPath> stored;
   if (columns)
     outline.output = *columns;
@@ -228,170 +225,207 @@ Result<Scanner::Outline> Scanner::outline() const {
     return contains(outline.output, name) || read.contains({std::string(name)}) ||
            std::ranges::find(ordering, name, &Ordering::column) != ordering.end();
   };
-  outline.row_id = needs(kRowId) || outline.found.reads(kRowId);
+  outline.row_id = needs(kRowId) || outline.postfilter.reads(kRowId);
   outline.row_address = needs(kRowAddress);
+  return stored;
+}
 
-  // Sorting and limits come before what only the output needs: that is read for the rows that are left. Narrow columns
-  // are not worth it, nor is it where a scan alone finds the rows.
-  std::vector<ColumnPath> early = outline.found.columns(text.has_value()), late;
+// Late materialization: columns that only the output needs are read after filter, sort and limit, for the rows that are
+// left. Narrow columns are not worth it, except after a search, which reads single rows anyway.
+Result<> Scanner::choose_late_columns(Outline& outline, const std::vector<ColumnPath>& stored) const {
+  const Schema& table = *dataset.schema();
+  std::vector<ColumnPath> early = outline.postfilter.columns(text.has_value()), late;
   for (const Ordering& key : ordering) {
     if (is_virtual(key.column, text.has_value())) continue;
     if (!table.field(key.column)) return fail(kInvalidInput, fmt::format("Column {} does not exist", key.column));
     early.push_back(table.exact_path(key.column));
   }
-  std::set<std::string> first;
-  for (const ColumnPath& path : early) first.insert(path[0]);
-  bool filtered = outline.among.expression != nullptr, sorted = !ordering.empty();
-  // What is deleted has no address to be fetched by.
-  bool pick = !include_deleted_rows && (searches() || (filtered && (limit || sorted)) || (sorted && limit));
+  std::set<std::string> needed_early;
+  for (const ColumnPath& path : early) needed_early.insert(path[0]);
+  bool filtered = outline.prefilter.expression != nullptr, sorted = !ordering.empty();
+  bool drops_rows = searches() || (filtered && (limit || sorted)) || (sorted && limit);
+  // Late columns are fetched by row address, which deleted rows don't have.
+  bool can_wait = drops_rows && !include_deleted_rows;
   for (const ColumnPath& path : stored) {
-    bool now = !pick || first.contains(path[0]) || (!searches() && is_narrow(*table.field(path[0])));
+    bool now = !can_wait || needed_early.contains(path[0]) || (!searches() && is_narrow(*table.field(path[0])));
     (now ? early : late).push_back(path);
   }
   outline.early = TRY(select_columns(dataset.schema(), early));
   outline.late = TRY(select_columns(dataset.schema(), late));
+  return {};
+}
 
-  if (outline.among.never || outline.found.never) {
+// Limit pushdown: a scan of all rows reads only those between offset and limit.
+void Scanner::push_down_limit(Outline& outline) const {
+  if (outline.prefilter.never || outline.postfilter.never) {
     outline.fetch = 0;
-  } else if (!searches() && !filtered && !sorted && !include_deleted_rows && (offset > 0 || limit)) {
-    if (auto all = recorded_rows(dataset, *(fragments ? fragments : dataset.manifest()->fragments))) {
-      uint64_t begin = std::min(offset, *all);
-      outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *all - begin)};
-      outline.skip = 0;
-      outline.fetch.reset();
-    }
+    return;
   }
+  bool all_rows = !searches() && !outline.prefilter.expression && ordering.empty() && !include_deleted_rows;
+  if (!all_rows || (offset == 0 && !limit)) return;
+  auto count = recorded_rows(dataset, *(fragments ? fragments : dataset.manifest()->fragments));
+  if (!count) return;
+  uint64_t begin = std::min(offset, *count);
+  outline.rows = RowRange{begin, begin + std::min(limit.value_or(UINT64_MAX), *count - begin)};
+  outline.skip = 0;
+  outline.fetch.reset();
+}
+
+Result<Scanner::Outline> Scanner::outline() const {
+  Outline outline{.skip = offset, .fetch = limit};
+  (searches() && !filter_first ? outline.postfilter : outline.prefilter) = TRY(condition());
+  auto stored = TRY(choose_output(outline));
+  TRY(choose_late_columns(outline, stored));
+  push_down_limit(outline);
   return outline;
 }
 
-// Source: the rows of the table, with their early columns.
+// Source of a plan: a scan of the early columns.
 Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
   bool nothing = outline.early->fields.empty() && !outline.row_id;
-  return outline.among.scan(dataset,
-                            {.projection = outline.early,
-                             .fragments = fragments,
-                             .rows = outline.rows,
-                             .batch_size = batch_size,
-                             .with_row_id = outline.row_id,
-                             .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,
-                             .keep_deleted = include_deleted_rows,
-                             .use_indexes = use_scalar_index,
-                             .io_buffer_bytes = io_buffer_size});
+  return outline.prefilter.scan(dataset,
+                                {.projection = outline.early,
+                                 .fragments = fragments,
+                                 .rows = outline.rows,
+                                 .batch_size = batch_size,
+                                 .with_row_id = outline.row_id,
+                                 .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,
+                                 .keep_deleted = include_deleted_rows,
+                                 .use_indexes = use_scalar_index,
+                                 .io_buffer_bytes = io_buffer_size});
 }
 
-// The vectors that a search looks at, and the addresses of their rows; ids too where they are wanted.
+// The vectors of some fragments, with the address and, if wanted, the id of each row.
 Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList some, bool row_id) const {
   auto vectors = std::make_shared<const Schema>(TRY(dataset.schema()->project({nearest->column})));
   PlanNodePtr rows =
-      TRY(outline.among.scan(dataset, {.projection = vectors,
-                                       .fragments = std::move(some),
-                                       .batch_size = batch_size,
-                                       .most_rows = rows_of_batch(*vectors, dataset.store()->traits().remote),
-                                       .with_row_id = row_id,
-                                       .with_row_address = true}));
+      TRY(outline.prefilter.scan(dataset, {.projection = vectors,
+                                           .fragments = std::move(some),
+                                           .batch_size = batch_size,
+                                           .most_rows = rows_of_batch(*vectors, dataset.store()->traits().remote),
+                                           .with_row_id = row_id,
+                                           .with_row_address = true}));
   std::vector<std::string> others{std::string(kRowAddress)};
   if (row_id) others.emplace_back(kRowId);
   return vectors_first(std::move(rows), *dataset.schema(), nearest->column, std::move(others));
 }
 
-// Source: the rows that are nearest to a vector. Only vectors are read to find them, and all else for them alone.
+// Source of a plan: vector search. Finds the rows by their vectors alone, and then reads the early columns. Uses an
+// index if there is one for this distance type, otherwise compares all vectors.
 Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
   const Schema& table = *dataset.schema();
   ArrayPtr vector = TRY(query_vector(table, *nearest));
   if (nearest->use_index && !fragments)
     if (auto index = TRY(find_vector_index(dataset, nearest->column, nearest->distance)))
-      return search(outline, *std::move(index));
+      return search(outline, *index);
   auto query = TRY(
       ColumnQuery::make(nearest->distance.value_or(DistanceType::L2), table.field(nearest->column)->type(), *vector));
   PlanNodePtr rows = TRY(scan_vectors(outline, fragments, outline.row_id));
   rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), nearest->range);
   rows = take_columns(dataset, top_k_by_distance(std::move(rows), searched_rows()), outline.early);
-  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+  return outline.postfilter.expression ? filter_rows(std::move(rows), outline.postfilter.expression) : rows;
 }
 
-// The same by an index. What it lacks is searched beside it. Its distances may be estimates: then, or when so asked,
-// the vectors of the rows that it found have the last word.
-Result<PlanNodePtr> Scanner::search(const Outline& outline, TableIndex index) const {
+// The nearest rows that the index finds, for each vector of the query.
+Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const TableIndex& index, const Array& vectors,
+                                              VectorQuery query) const {
+  size_t dimension = TRY(vector_type(*dataset.schema(), nearest->column)).dimension;
+  std::vector<PlanNodePtr> found;
+  for (size_t at = 0; at < vectors.length; at += dimension) {
+    PlanNodePtr allowed;
+    if (outline.prefilter.expression)
+      allowed = TRY(outline.prefilter.scan(dataset, {.projection = std::make_shared<const Schema>(),
+                                                     .fragments = covered_by(dataset, index),
+                                                     .with_row_address = true}));
+    query.vector = vectors.slice(at, dimension);
+    PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->most_partitions.value_or(UINT64_MAX));
+    found.push_back(top_k_by_distance(std::move(ranked), query.count));
+  }
+  return union_all(std::move(found));
+}
+
+// Compares vectors with the query, and returns the nearest rows by their exact distance. `rows` has the vectors and
+// _rowaddr.
+Result<PlanNodePtr> Scanner::rank_exactly(PlanNodePtr rows, DistanceType distance) const {
+  const Schema& table = *dataset.schema();
+  auto type = TRY(vector_type(table, nearest->column)).column;
+  auto query = TRY(ColumnQuery::make(distance, type, *TRY(query_vector(table, *nearest))));
+  rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), {.lower = nearest->range.lower});
+  return top_k_by_distance(std::move(rows), searched_rows());
+}
+
+// Vector search by an index. Distances from the index may be estimates. They are replaced by exact ones if the query
+// asks for it (refine), if some fragments are not in the index and are searched beside it, and for multivectors.
+Result<PlanNodePtr> Scanner::search(const Outline& outline, const TableIndex& index) const {
   const Schema& table = *dataset.schema();
   auto type = TRY(vector_type(table, nearest->column));
   ArrayPtr vector = TRY(query_vector(table, *nearest));
   if (nearest->refine == 0u) return fail(kInvalidInput, "Refine factor can not be zero");
-  auto distance = std::get<VectorParams>(index.parts[0].index->info.params).distance;
+  const auto& params = std::get<VectorParams>(index.parts[0].index->info.params);
   auto missing = std::make_shared<std::vector<Fragment>>();
   if (!nearest->only_indexed)
     for (const Fragment& fragment : *dataset.manifest()->fragments)
       if (!index.fragments.contains(static_cast<uint32_t>(fragment.id))) missing->push_back(fragment);
 
   bool exact = nearest->refine || !missing->empty() || type.in_lists;
-  // A list of vectors is near when all of them are, so more candidates are needed for each vector of the query.
+  // The distance of a multivector depends on all of its vectors, so each query vector needs more candidates.
   uint64_t count = searched_rows();
   uint64_t factor = type.in_lists ? kMultivectorOverfetch.value() : nearest->refine.value_or(1);
-  if (std::get<VectorParams>(index.parts[0].index->info.params).graph && nearest->ef_search &&
-      *nearest->ef_search / nearest->refine.value_or(1) < nearest->count)
+  if (params.graph && nearest->ef_search && *nearest->ef_search / nearest->refine.value_or(1) < nearest->count)
     return fail(kIndexError, "ef must be greater than or equal to k");
-  uint64_t most_partitions = nearest->most_partitions.value_or(UINT64_MAX);
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
-                    .partitions = {0, std::min(nearest->partitions, most_partitions)},
+                    .partitions = {0, std::min(nearest->partitions, nearest->most_partitions.value_or(UINT64_MAX))},
                     .ef_search = nearest->ef_search};
   if (!exact) query.range = nearest->range;
-  // What the index finds, measured exactly if need be, when that has the last word on the range too.
-  auto look = [&]() -> Result<PlanNodePtr> {
-    // Each vector of a query for lists looks for rows of its own.
-    std::vector<PlanNodePtr> found;
-    for (size_t at = 0; at < vector->length; at += type.dimension) {
-      PlanNodePtr allowed;
-      if (outline.among.expression)
-        allowed = TRY(outline.among.scan(dataset, {.projection = std::make_shared<const Schema>(),
-                                                   .fragments = covered_by(dataset, index),
-                                                   .with_row_address = true}));
-      query.vector = vector->slice(at, type.dimension);
-      found.push_back(top_k_by_distance(rank_rows(index, query, std::move(allowed), most_partitions), query.count));
+  std::vector<PlanNodePtr> attempts;
+  auto add_attempt = [&]() -> Result<> {
+    PlanNodePtr rows = TRY(index_candidates(outline, index, *vector, query));
+    if (exact) {
+      auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
+      rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
+      rows = TRY(vectors_first(std::move(rows), table, nearest->column, {std::string(kRowAddress)}));
+      rows = TRY(rank_exactly(std::move(rows), params.distance));
     }
-    PlanNodePtr rows = union_all(std::move(found));
-    if (!exact) return rows;
-    auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
-    std::vector<std::string> address{std::string(kRowAddress)};
-    rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
-    std::vector<PlanNodePtr> sources{TRY(vectors_first(std::move(rows), table, nearest->column, address))};
-    if (!missing->empty()) sources.push_back(TRY(scan_vectors(outline, missing, false)));
-    auto with_distance = TRY(ColumnQuery::make(distance, type.column, *vector));
-    rows = add_distances(union_all(std::move(sources)), 0, std::move(with_distance), count,
-                         {.lower = nearest->range.lower});
-    return top_k_by_distance(std::move(rows), count);
+    attempts.push_back(std::move(rows));
+    return {};
   };
-  std::vector<PlanNodePtr> looks{TRY(look())};
-  // Rows that are too near take the places of others, so more are looked at until there are enough, or no more.
+  TRY(add_attempt());
+  // With a lower bound, all candidates may be too near. Then try again with ten times as many, up to all rows.
   if (exact && nearest->range.lower)
-    for (uint64_t all = TRY(dataset.count_rows()); query.count < all; looks.push_back(TRY(look())))
+    for (uint64_t all = TRY(dataset.count_rows()); query.count < all; TRY(add_attempt()))
       query.count = query.count > all / 10 ? all : query.count * 10;
-  PlanNodePtr rows = first_with(std::move(looks), count);
+  PlanNodePtr rows = first_with(std::move(attempts), count);
+  if (!missing->empty()) {
+    PlanNodePtr others = TRY(rank_exactly(TRY(scan_vectors(outline, missing, false)), params.distance));
+    rows = top_k_by_distance(union_all({std::move(rows), std::move(others)}), count);
+  }
   if (exact && nearest->range.upper) {
     auto upper = literal(make_fixed(float32(), std::vector{*nearest->range.upper}));
     rows = TRY(filter_rows(std::move(rows), binary(Operator::Less, column(std::string(kDistance)), std::move(upper))));
   }
   if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);
-  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+  return outline.postfilter.expression ? filter_rows(std::move(rows), outline.postfilter.expression) : rows;
 }
 
-// Source: the rows whose texts match, the best first.
+// Source of a plan: full-text search, best rows first.
 Result<PlanNodePtr> Scanner::search_text(const Outline& outline) const {
   if (nearest) return fail(kInvalidInput, "Cannot have both nearest and full text search");
   auto count = text_limit ? text_limit : outline.first_rows();
-  PlanNodePtr rows = TRY(search_texts(dataset, *text, count, outline.among.expression, fragments, wand_factor));
+  PlanNodePtr rows = TRY(search_texts(dataset, *text, count, outline.prefilter.expression, fragments, wand_factor));
   if (outline.row_id) rows = add_row_ids(dataset, std::move(rows));
   rows = take_columns(dataset, std::move(rows), outline.early);
-  return outline.found.expression ? filter_rows(std::move(rows), outline.found.expression) : rows;
+  return outline.postfilter.expression ? filter_rows(std::move(rows), outline.postfilter.expression) : rows;
 }
 
-// How many rows a search finds: those that are skipped are among them.
+// How many rows a vector search must find, including those that OFFSET skips.
 uint64_t Scanner::searched_rows() const {
   return nearest->count > UINT64_MAX - offset ? UINT64_MAX : nearest->count + offset;
 }
 
 Result<PlanNodePtr> Scanner::sort(PlanNodePtr rows, const Outline& outline) const {
   std::vector<SortKey> keys;
-  // Keys within structs become columns for as long as sorting takes.
+  // Nested sort keys become temporary columns.
   std::vector<NamedExpression> with_keys;
   for (const auto& field : rows->schema()->fields)
     with_keys.push_back({TRY(bind_expression(column(field->name), *rows->schema())), field->name});
@@ -447,7 +481,7 @@ Result<uint64_t> Scanner::count() const {
     if (auto rows = recorded_rows(dataset, *list)) return *rows;
     if (!fragments) return dataset.count_rows();
   }
-  // Rows have to be seen to be counted.
+  // Count the rows by scanning them.
   ScanOptions scan{
       .projection = std::make_shared<const Schema>(), .fragments = list, .with_row_address = !condition.expression};
   PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));

@@ -90,12 +90,18 @@ struct Scanner {
   bool searches() const { return nearest || text; }
   Planner planner(bool with_scores) const;
   Result<Condition> condition() const;
-  Result<std::set<ColumnPath>> add_computed_columns(Outline& outline) const;
   Result<Outline> outline() const;
+  Result<std::vector<ColumnPath>> choose_output(Outline& outline) const;
+  Result<std::set<ColumnPath>> add_computed_columns(Outline& outline) const;
+  Result<> choose_late_columns(Outline& outline, const std::vector<ColumnPath>& stored) const;
+  void push_down_limit(Outline& outline) const;
   Result<PlanNodePtr> scan(const Outline& outline) const;
   Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id) const;
   Result<PlanNodePtr> search(const Outline& outline) const;
-  Result<PlanNodePtr> search(const Outline& outline, TableIndex index) const;
+  Result<PlanNodePtr> search(const Outline& outline, const TableIndex& index) const;
+  Result<PlanNodePtr> index_candidates(const Outline& outline, const TableIndex& index, const Array& vectors,
+                                       VectorQuery query) const;
+  Result<PlanNodePtr> rank_exactly(PlanNodePtr rows, DistanceType distance) const;
   Result<PlanNodePtr> search_text(const Outline& outline) const;
   uint64_t searched_rows() const;
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;

@@ -21,6 +21,7 @@ Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const Task
   return rows;
 }
 
+// Searches all parts of an index, and more partitions of them as long as there are too few rows.
 class RankStream final : public BatchStream {
  public:
   RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions, ArrowSchemaPtr schema,
@@ -39,11 +40,11 @@ class RankStream final : public BatchStream {
       RowSet rows;
       if (allowed_) {
         auto addresses = TRY(collect_addresses(*allowed_, context_));
-        most_ = addresses.size();
+        num_allowed_ = addresses.size();
         rows = std::make_shared<const RowIdTreeMap>(addresses);
       }
-      for (const IndexPart& part : index_.parts) before_.push_back(part.moves->before(rows));
-      TRY(look());
+      for (const IndexPart& part : index_.parts) allowed_in_part_.push_back(part.moves->before(rows));
+      TRY(start_search());
     }
     while (stream_) {
       auto batch = TRY(stream_->next());
@@ -52,38 +53,39 @@ class RankStream final : public BatchStream {
         return batch;
       }
       stream_ = nullptr;
-      if (look_further()) TRY(look());
+      if (choose_more_partitions()) TRY(start_search());
     }
     return std::nullopt;
   }
 
  private:
-  Result<> look() {
+  Result<> start_search() {
     std::vector<BatchTasksPtr> parts;
     for (size_t i = 0; i < index_.parts.size(); ++i) {
-      auto tasks = TRY(index_.parts[i].index->rank(query_, before_[i], context_));
+      auto tasks = TRY(index_.parts[i].index->rank(query_, allowed_in_part_[i], context_));
       parts.push_back(map_tasks(std::move(tasks), [moves = index_.parts[i].moves, schema = schema_](RecordBatch batch) {
-        return translate(batch, *moves, schema);
+        return remap(batch, *moves, schema);
       }));
     }
     stream_ = run_parallel(schema_, chain_tasks(std::move(parts)));
     return {};
   }
 
-  // To today's addresses.
-  static Result<RecordBatch> translate(const RecordBatch& found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
+  // Replaces the row addresses or ids in the index by present addresses.
+  static Result<RecordBatch> remap(const RecordBatch& found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
     std::vector<uint64_t> addresses;
     addresses.reserve(found.num_rows);
-    // Only rows that are still there were allowed.
+    // None of them is gone: only live rows were allowed.
     for (uint64_t row : found.column<uint64_t>(0)) addresses.push_back(moves.now(row));
     return RecordBatch{schema, found.num_rows, {make_fixed(uint64(), std::move(addresses)), found.columns[1]}};
   }
 
-  // Whether there may be more in partitions that were not looked into yet, twice as many each time. Below a greatest
-  // distance the nearest partitions have all there is.
-  bool look_further() {
+  // If a vector search has found too few rows, selects the next partitions: twice as many each time. Returns false if
+  // there are enough rows, or no more partitions. With an upper bound for the distance, few rows are no reason to go
+  // on.
+  bool choose_more_partitions() {
     auto* query = std::get_if<VectorQuery>(&query_);
-    if (!query || found_ >= std::min(query->count, most_) || query->range.upper) return false;
+    if (!query || found_ >= std::min(query->count, num_allowed_) || query->range.upper) return false;
     uint64_t all = 0;
     for (const IndexPart& part : index_.parts)
       if (auto* params = std::get_if<VectorParams>(&part.index->info.params))
@@ -102,8 +104,8 @@ class RankStream final : public BatchStream {
   ArrowSchemaPtr schema_;
   TaskContext context_;
   bool begun_ = false;
-  std::vector<RowSet> before_;  // the allowed rows as each part calls them
-  uint64_t most_ = UINT64_MAX, found_ = 0;
+  std::vector<RowSet> allowed_in_part_;  // the allowed rows, by the addresses or ids that each part has for them
+  uint64_t num_allowed_ = UINT64_MAX, found_ = 0;
   BatchStreamPtr stream_;
 };
 
@@ -222,7 +224,7 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
     const IndexKind* kind = kind_of(dataset, record);
     if (!kind || kind->ranks != IndexKind::Ranks::Vectors || record.fields != std::vector{field->id}) continue;
     auto opened = open_index(dataset, record.name);
-    // Damaged, and compactions have left it behind.
+    // Ignore a damaged index if none of its fragments exists any more.
     if (!opened && record.fragment_bitmap && !record.fragment_bitmap->intersects(fragment_ids(dataset))) continue;
     TableIndex index = TRY(std::move(opened));
     const auto* params = std::get_if<VectorParams>(&index.parts[0].index->info.params);

@@ -111,6 +111,9 @@ TEST(VectorSearch, LooksAsFarAsItIsAsked) {
   far_exact.use_index = false;
   EXPECT_EQ(search(table, far), search(table, far_exact));
   EXPECT_EQ(std::ranges::count(search(table, {.count = 150, .range = {4.0f, {}}, .partitions = 1}), '{'), 150);
+  // Neither do rows that the index lacks.
+  Dataset more = add(table, rows(100, 400, 2));
+  EXPECT_EQ(search(more, far), search(more, far_exact));
 }
 
 TEST(VectorSearch, MeasuresEstimatedRowsAgain) {

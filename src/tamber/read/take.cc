@@ -18,10 +18,10 @@
 namespace tamber {
 namespace {
 
-// What one batch of late columns may take in memory.
+// Memory limit of a batch of late columns.
 constexpr uint64_t kMaxBytes = 64 << 20;
 
-// Random access to some columns by row address. Opens fragments on demand and keeps up to kMaxOpen of them open: a
+// Random access to some columns by row address. Opens fragments on demand, and keeps up to kMaxOpen of them open: a
 // search may find rows in every fragment, and each open file takes a descriptor. Thread-safe.
 class RowFetcher {
  public:
@@ -32,15 +32,15 @@ class RowFetcher {
         scheduler_(dataset_.store()) {}
   ~RowFetcher() { count_reads(counters_.get(), scheduler_); }
 
-  // Rows in the order of the addresses. Sets `live` to the rows that are neither deleted nor null. Fails with
-  // kBatchTooLarge before it reads several rows that take more than `max_bytes` by the estimate of their files.
+  // Returns rows in the order of the addresses. Sets `live` to those that are neither deleted nor null. Fails with
+  // kBatchTooLarge, before reading, if several rows are estimated to take more than `max_bytes`.
   Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr,
                             uint64_t max_bytes = UINT64_MAX) {
     struct Group {
       uint32_t fragment;
       std::vector<uint32_t> offsets;
     };
-    // Rows of a scan come fragment by fragment; winners of a search come in any order.
+    // Group the rows by fragment. Addresses from a scan are grouped already, those from a search come in any order.
     std::vector<Group> groups;
     std::unordered_map<uint32_t, uint32_t> group_of;
     std::vector<RowRef> places(addresses.size());
@@ -89,7 +89,7 @@ class RowFetcher {
       if (parts.empty()) return make_empty(columns_.to_arrow());
       batch = TRY(interleave(parts, places));
     }
-    // Readers mark deleted rows by a null address, which has served its purpose then.
+    // Deleted rows have a null address: see FragmentReadOptions::keep_deleted. It isn't part of the result.
     if (live) *live = batch.columns.back()->validity;
     batch.columns.pop_back();
     batch.schema = columns_arrow_;
@@ -105,7 +105,7 @@ class RowFetcher {
     return schema(std::move(fields));
   }
 
-  // `row`, the first one that is wanted, is for the error message.
+  // `row` is only for the error message.
   Result<std::shared_ptr<const FragmentReader>> open(uint32_t fragment, uint32_t row) {
     auto once = std::make_shared<Once<FragmentReader>>();
     {
@@ -173,7 +173,7 @@ class TakeNode final : public MapNode {
     batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
     batch.schema = schema;
     if (!live.present()) return batch;
-    // An index may still name rows that were deleted since. Rows without an address only lack these columns.
+    // Drop rows that were deleted since the index was written, but keep those that came without an address.
     BitmapBuilder keep(batch.num_rows);
     for (size_t i = 0; i < batch.num_rows; ++i) keep.append(live[i] || addresses->is_null(i));
     return filter(batch, std::move(keep).finish());
@@ -214,7 +214,7 @@ class RowIdNode final : public MapNode {
   ArrowSchemaPtr schema_;
 };
 
-// Rows of the side table, which knows them by the same ids. It keeps those of deleted rows too.
+// Rows of the blob table, where they have the same ids. It also keeps those of deleted rows.
 Result<RecordBatch> take_blobs(const Dataset& dataset, const std::vector<uint64_t>& ids, Schema blobs) {
   auto side = TRY(dataset.blobs());
   if (!side) return fail(kInternal, "schema referenced sibling columns but there was no blob dataset");
@@ -225,7 +225,7 @@ Result<RecordBatch> take_blobs(const Dataset& dataset, const std::vector<uint64_
     if (addresses.back() == kNoRow)
       return fail(kCorruptFile, side->location().path.text(), fmt::format("it lacks the row {}", id));
   }
-  // There they are ordinary columns.
+  // In the blob table these are ordinary columns.
   for (Field& field : blobs.fields) field.storage_class = StorageClass::Default;
   return RowFetcher(*side, std::move(blobs)).fetch(addresses, {});
 }

@@ -212,7 +212,7 @@ class TextPlanner {
   Result<PlanNodePtr> plan(const MatchQuery& query, std::optional<uint64_t> limit) const {
     auto rows = TRY(search(query.column, text_query(query), limit));
     if (query.boost == 1) return rows;
-    // The best rows stay in front, even if their scores become negative.
+    // Keeps the order, even if a negative factor would reverse it.
     auto boosted = binary(Operator::Multiply, platform::column(std::string(kScore)),
                           literal(make_fixed(float32(), std::vector<float>{query.boost})));
     return select(std::move(rows), {{platform::column(std::string(kRowAddress)), kRowAddress}, {boosted, kScore}});
@@ -272,8 +272,8 @@ class TextPlanner {
     return std::make_shared<const CombineNode>(std::move(text), std::move(inputs), limit, std::move(how));
   }
 
-  // Searches one column: its index, and beside it the texts of the fragments that the index lacks. These are scored for
-  // one match or phrase at a time: `parts` is the query that a boolean one was made of.
+  // Searches one column: by its index, and by a scan of the fragments that the index doesn't cover. A scan can only
+  // score single matches and phrases, so `parts` is the original form of a boolean query.
   Result<PlanNodePtr> search(const std::optional<std::string>& column, TextQuery query, std::optional<uint64_t> limit,
                              const FtsQuery* parts = nullptr) const {
     if (!column) return fail(kInvalidInput, std::string(kNoColumn));
@@ -354,7 +354,7 @@ Result<FtsQuery> fill_columns(const FtsQuery& query, std::span<const std::string
         match.column = columns[0];
         return FtsQuery{std::move(match)};
       }
-      // Each column is searched for the words alone.
+      // The other settings of the match are dropped.
       MultiMatchQuery all;
       for (const auto& column : columns) all.match_queries.push_back({.column = column, .terms = match.terms});
       return FtsQuery{std::move(all)};
@@ -411,7 +411,7 @@ Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::s
     const IndexKind* kind = kind_of(dataset, record);
     if (!kind || kind->ranks != IndexKind::Ranks::Texts || record.fields != std::vector{field->id}) continue;
     TableIndex index = TRY(open_index(dataset, record.name));
-    // Scores of several parts can't be compared: what only the others have is scored without an index.
+    // Scores of different parts are not comparable, so use only the first part. Other rows are scored by a scan.
     if (index.parts.size() > 1) {
       index.parts.resize(1);
       index.fragments = {};

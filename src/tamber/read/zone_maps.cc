@@ -12,7 +12,7 @@ namespace {
 
 using Kind = Expression::Kind;
 
-// A bit for each batch that may have matching rows. An absent bitmap means all batches.
+// One bit per batch, set if it may have matching rows. An absent bitmap means all batches.
 using Batches = Bitmap;
 
 Batches either(const Batches& left, const Batches& right) {
@@ -36,7 +36,7 @@ class BatchFinder {
       case Kind::Not: return find(e.args[0], !wanted);
       case Kind::IsTrue:
       case Kind::IsFalse:
-        // Where this is false, the condition may also be null.
+        // Rows where the operand is null would match, too, and find() can't look for those.
         if (wanted == e.negated) return Batches();
         return find(e.args[0], e.kind == Kind::IsTrue);
       case Kind::And:
@@ -76,7 +76,7 @@ class BatchFinder {
     return between(column, query->range, texts);
   }
 
-  // Empty texts are stored as values but read as nulls. They are less than all others.
+  // Empty texts are read as nulls, but not counted as such. If there is one, it is the minimum.
   Batches with_nulls(const Array& column, bool texts) const {
     BitmapBuilder found;
     auto nulls = column.children[0]->as<int64_t>();
@@ -89,9 +89,9 @@ class BatchFinder {
   Result<Batches> between(const Array& column, const IndexQuery::Range& range, bool texts) const {
     const ArrayPtr &min = column.children[1], &max = column.children[2];
     ArrayPtr lower = range.lower, upper = range.upper;
-    // NaN is greater than all numbers, and in no bounds.
+    // Zone maps ignore NaN, which is greater than all numbers.
     if (is_floating(min->type->id) && (!upper || is_nan(*upper))) lower = upper = nullptr;
-    // Nulls are in no range, and their comparisons not true.
+    // Where a bound is null, no comparison is true.
     auto holds = [&](const ArrayPtr& left, Comparison how, const ArrayPtr& right, bool one) -> Result<Bitmap> {
       if (!right) return Bitmap();
       return selected(*TRY(compare(how, {left}, one ? Datum::value(right) : Datum{right})).array);
@@ -105,7 +105,8 @@ class BatchFinder {
       // Other writers may store an empty text if there is no maximum.
       bool bounded = !wrong[i] && !(texts && max->is_valid(i) && max->text(i).empty());
       bool outside = bounded && ((below.present() && below[i]) || (above.present() && above[i]));
-      found.append(!outside && nulls[i] != statistics_.batch_rows[i]);
+      bool only_nulls = nulls[i] == statistics_.batch_rows[i];
+      found.append(!outside && !only_nulls);
     }
     return std::move(found).finish();
   }
