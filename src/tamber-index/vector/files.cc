@@ -104,23 +104,23 @@ Result<> add_ivf(FileWriter& file, const index::Ivf& ivf, bool older) {
 std::string older_key(std::string_view quantizer) { return quantizer == "PQ" ? "tamber:pq" : "tamber:sq"; }
 
 Result<Json> read_description(const IndexFile& file, const VectorParams& params) {
-  bool words = params.codes == CodeKind::Product;
+  bool is_product = params.codes == CodeKind::Product;
   std::string text;
   if (file.is_older()) {
-    text = TRY(find_text(file.rows, older_key(words ? "PQ" : "SQ").c_str()));
+    text = TRY(find_text(file.rows, older_key(is_product ? "PQ" : "SQ").c_str()));
   } else {
     auto list = TRY(parse_json(TRY(find_text(file.rows, kStorageKey))));
     if (!list.is_array() || list.empty() || !list.back().is_string()) return fail(kIndexError, "metadata is empty");
     text = list.back().get<std::string>();
   }
   auto json = TRY(parse_json(text));
-  if (!words) return as_record(std::move(json), {"dim", "num_bits", "bounds"});
+  if (!is_product) return as_record(std::move(json), {"dim", "num_bits", "bounds"});
   return as_record(std::move(json),
                    {"codebook_position", "nbits", "num_sub_vectors", "dimension", "codebook_tensor", "transposed"});
 }
 
 // The codebook: a message in the file, or embedded in the description.
-Result<index::Tensor> read_words(const IndexFile& file, const Json& description) {
+Result<index::Tensor> read_codebook(const IndexFile& file, const Json& description) {
   auto position = TRY(get<uint64_t>(description, "codebook_position"));
   if (position > 0 || file.is_older()) return file.message<index::Tensor>(position);
   std::vector<uint8_t> bytes;
@@ -142,9 +142,9 @@ Result<QuantizerPtr> read_quantizer(const IndexFile& file, const Json& json, Vec
   params.sub_vectors = TRY(get<uint32_t>(json, "num_sub_vectors"));
   params.bits = TRY(get<uint32_t>(json, "nbits"));
   if (TRY(get<uint64_t>(json, "dimension")) != dimension) return fail(kIndexError, "codes of another dimension");
-  auto words = TRY(from_tensor(TRY(read_words(file, json))));
+  auto codebook = TRY(from_tensor(TRY(read_codebook(file, json))));
   return product_quantizer(params.distance, model.item(), dimension, {params.sub_vectors, params.bits},
-                           std::move(words), model.partitions);
+                           std::move(codebook), model.partitions);
 }
 
 }  // namespace
@@ -341,6 +341,59 @@ Result<Rows> Rows::open(const IndexFile& file, size_t partitions) {
   return rows;
 }
 
+// The HNSW graphs of all partitions: their rows, and a JSON description for each partition, empty if it has no graph.
+struct Graphs {
+  Rows rows;
+  std::vector<std::string> descriptions;
+
+  static Result<Graphs> open(const IndexFile& file, size_t partitions);
+  std::string first() const {
+    auto found = std::ranges::find_if(descriptions, [](auto& text) { return !text.empty(); });
+    return found == descriptions.end() ? "" : *found;
+  }
+};
+
+Result<Graphs> Graphs::open(const IndexFile& file, size_t partitions) {
+  auto texts = TRY(parse_json(TRY(find_text(file.rows, file.is_older() ? kOlderGraphKey : kGraphKey))));
+  if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
+  Graphs graphs{TRY(Rows::open(file, partitions)), {}};
+  for (const Json& text : texts)
+    graphs.descriptions.push_back(text.is_string() ? text.get<std::string>() : text.dump());
+  // Legacy files have a dummy description for empty partitions.
+  for (size_t i = 0; i < partitions; ++i)
+    if (graphs.rows.lengths[i] == 0) graphs.descriptions[i].clear();
+  return graphs;
+}
+
+// The distance type and the kind of the index. The other parameters are stored elsewhere.
+Result<VectorParams> read_params(const IndexFile& file) {
+  auto text = find_text(file.rows, kIndexKey);
+  if (!text) return fail(kIndexError, "Index Metadata not found");
+  auto json = TRY(parse_json(*text));
+  if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
+    return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
+  VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>())),
+                      .older_files = file.is_older()};
+  auto name = json["type"].get<std::string>();
+  for (CodeKind codes : {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar})
+    for (bool graph : {false, true}) {
+      params.codes = codes;
+      params.graph = graph ? std::optional(GraphParams()) : std::nullopt;
+      if (type_name(params) == name) return params;
+    }
+  return fail(kIndexError, "Unsupported index type: " + name);
+}
+
+// Checks that the file with the codes has the columns that the quantizer expects.
+Result<> check_columns(const Schema& schema, const StoredQuantizer& stored) {
+  auto ids = schema.field(kRowId), column = schema.field(stored.column->name);
+  if (!ids || ids->type_id() != TypeId::UInt64) return fail(kIndexError, "column _rowid not found");
+  if (!column || column->type_id() != TypeId::FixedSizeList || column->type()->size != stored.column->type->size ||
+      column->type()->item()->type->id != stored.column->type->item()->type->id)
+    return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
+  return {};
+}
+
 }  // namespace
 
 Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
@@ -349,72 +402,37 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
     if (auto single = TRY(open_single_file(folder))) return *std::move(single);
     return std::unexpected(std::move(opened).error());
   }
-  const IndexFile& index_file = *opened;
-  auto text = find_text(index_file.rows, kIndexKey);
-  if (!text) return fail(kIndexError, "Index Metadata not found");
-  auto json = TRY(parse_json(*text));
-  if (!json.is_object() || !json.value("type", Json()).is_string() || !json.value("distance_type", Json()).is_string())
-    return fail(kIndexError, "Failed to parse index metadata: " + json.dump());
-  VectorParams params{.distance = TRY(parse_distance_type(json["distance_type"].get<std::string>())),
-                      .older_files = index_file.is_older()};
-  auto name = json["type"].get<std::string>();
-  bool known = false;
-  for (CodeKind codes : {CodeKind::Flat, CodeKind::Product, CodeKind::Scalar})
-    for (bool graph : {false, true}) {
-      if (known) continue;
-      params.codes = codes;
-      params.graph = graph ? std::optional(GraphParams()) : std::nullopt;
-      known = type_name(params) == name;
-    }
-  if (!known) return fail(kIndexError, "Unsupported index type: " + name);
+  VectorParams params = TRY(read_params(*opened));
+  auto ivf = TRY(opened->ivf());
+  VectorFiles files{TRY(VectorModel::make(params, TRY(read_centroids(ivf))))};
+  VectorModel& model = files.model;
+  if (ivf.has_loss()) files.loss = ivf.loss();
 
-  auto index = TRY(index_file.ivf());
-  auto model = TRY(VectorModel::make(params, TRY(read_centroids(index))));
-
-  auto file = TRY(IndexFile::open(folder, kCodesFile));
-  auto description = TRY(read_description(file, params));
-  model.quantizer = TRY(read_quantizer(file, description, model));
-  const StoredQuantizer& stored = model.quantizer->stored;
-  const Schema& schema = file.rows.metadata()->schema;
-  auto ids = schema.field(kRowId), column = schema.field(stored.column->name);
-  if (!ids || ids->type_id() != TypeId::UInt64) return fail(kIndexError, "column _rowid not found");
-  if (!column || column->type_id() != TypeId::FixedSizeList || column->type()->size != stored.column->type->size ||
-      column->type()->item()->type->id != stored.column->type->item()->type->id)
-    return fail(kIndexError, fmt::format("column {} does not fit the index", stored.column->name));
-
-  size_t partitions = model.centroids->length;
-  auto codes = TRY(Rows::open(file, partitions));
-  std::optional<Rows> graph_rows;
-  std::vector<std::string> graphs;
-  std::string first_graph;
-  if (params.graph) {
-    auto texts = TRY(parse_json(TRY(find_text(index_file.rows, params.older_files ? kOlderGraphKey : kGraphKey))));
-    if (!texts.is_array() || texts.size() != partitions) return fail(kIndexError, "a graph is missing");
-    for (const Json& text : texts) graphs.push_back(text.is_string() ? text.get<std::string>() : text.dump());
-    graph_rows = TRY(Rows::open(index_file, partitions));
-    for (size_t i = 0; i < partitions; ++i)
-      if (graph_rows->lengths[i] == 0) graphs[i].clear();  // legacy files have a dummy description for empty graphs
-    // Keep the parameters, to rebuild the graphs with the same ones.
-    auto any = std::ranges::find_if(graphs, [](auto& text) { return !text.empty(); });
-    if (any != graphs.end()) {
-      first_graph = *any;
-      model.params.graph = TRY(parse_graph_description(*any)).params;
-    }
-  }
+  auto code_file = TRY(IndexFile::open(folder, kCodesFile));
+  auto description = TRY(read_description(code_file, params));
+  model.quantizer = TRY(read_quantizer(code_file, description, model));
+  TRY(check_columns(code_file.rows.metadata()->schema, model.quantizer->stored));
   bool by_byte = params.codes == CodeKind::Product && TRY(get<bool>(description, "transposed"));
-  VectorFiles files{model, index.has_loss() ? std::optional(index.loss()) : std::nullopt, codes.lengths};
-  files.read = [quantizer = model.quantizer, codes = std::move(codes), graph_rows = std::move(graph_rows),
-                graphs = std::move(graphs), by_byte](size_t partition) -> Result<StoredPartition> {
-    const StoredQuantizer& stored = quantizer->stored;
+  auto codes = TRY(Rows::open(code_file, model.centroids->length));
+  files.lengths = codes.lengths;
+
+  std::optional<Graphs> graphs;
+  if (params.graph) {
+    graphs = TRY(Graphs::open(*opened, model.centroids->length));
+    files.graph = graphs->first();
+    // Keep the parameters, to rebuild the graphs with the same ones.
+    if (!files.graph.empty()) model.params.graph = TRY(parse_graph_description(files.graph)).params;
+  }
+  files.read = [quantizer = model.quantizer, codes = std::move(codes), graphs = std::move(graphs),
+                by_byte](size_t partition) -> Result<StoredPartition> {
     uint32_t count = codes.lengths[partition];
     if (count == 0) return StoredPartition{};
     auto batch = TRY(codes.read(partition));
-    StoredPartition read{batch.find(kRowId)->values, batch.find(stored.column->name)->children[0]->values};
+    StoredPartition read{batch.find(kRowId)->values, batch.find(quantizer->stored.column->name)->children[0]->values};
     if (by_byte) read.codes = transpose(read.codes, quantizer->code_bytes(), count);
-    if (graph_rows) read.graph = StoredGraph{TRY(graph_rows->read(partition)), graphs[partition]};
+    if (graphs) read.graph = StoredGraph{TRY(graphs->rows.read(partition)), graphs->descriptions[partition]};
     return read;
   };
-  files.graph = std::move(first_graph);
   return files;
 }
 
