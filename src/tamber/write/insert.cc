@@ -12,7 +12,7 @@
 namespace tamber {
 namespace {
 
-// "14days", "1day 1h 1m 1s": the largest units first.
+// Formats a duration for parse_duration(): "14days", "1day 1h 1m 1s".
 std::string duration_text(std::chrono::seconds duration) {
   constexpr std::tuple<int64_t, const char*, const char*> units[] = {{31'557'600, "year", "years"},
                                                                      {2'630'016, "month", "months"},
@@ -30,7 +30,7 @@ std::string duration_text(std::chrono::seconds duration) {
   return text.empty() ? "0s" : text;
 }
 
-// A stream that belongs to the caller.
+// Wraps a stream that the caller keeps.
 class Borrowed final : public BatchStream {
  public:
   explicit Borrowed(BatchStream& rows) : rows_(rows) {}
@@ -41,7 +41,7 @@ class Borrowed final : public BatchStream {
   BatchStream& rows_;
 };
 
-// The operation on the side table for blobs when a table is created or overwritten; nothing without blob columns.
+// The operation on the blob table when a table is created or overwritten; nullopt without blob columns.
 std::optional<Operation> new_blobs(const Schema& schema, std::vector<Fragment> fragments) {
   Schema blobs = schema.of_class(StorageClass::Blob);
   if (blobs.fields.empty()) return std::nullopt;
@@ -96,7 +96,7 @@ Result<Dataset> Insert::create(const std::string& uri) {
   OpenOptions open = options.open;
   if (!open.session) open.session = std::make_shared<Session>();
   auto place = TRY(Dataset::Place::find(uri, open));
-  // Held from before the first data file on, so that the commit notices if the folder is dropped meanwhile.
+  // Open the folder before the first data file is written, so that the commit notices if it is dropped meanwhile.
   auto folder = TRY(place->versions.begin());
   auto result = write(place, schema, version);
   // A missing folder means that the table was dropped, with the new files.
