@@ -95,7 +95,7 @@ bool moved_under_index(const std::vector<op::Rewrite::Group>& groups, const std:
   return false;
 }
 
-Verdict join_deletions(Rebase& own, const Operation& other) {
+Verdict test_deletions(Rebase& own, const Operation& other) {
   if (!overlaps(own, other)) return Verdict::Fine;
   if (!own.rows_known) return Verdict::Retry;
   auto* deletion = std::get_if<op::Delete>(&other);
@@ -148,7 +148,7 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     case 'N': return Verdict::Conflict;
 
     // Both change rows of the same fragments.
-    case 'D': return join_deletions(own, other);
+    case 'D': return test_deletions(own, other);
     case 'F': return retry_if(overlaps(own, other));
 
     // Rows that a compaction moves may be deleted meanwhile, but not change where they are.
