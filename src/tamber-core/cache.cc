@@ -13,7 +13,7 @@ namespace tamber {
 namespace {
 
 struct Entry;
-// For finding keys by how they begin.
+// All entries sorted by key, to find those with a prefix.
 using Ordered = std::multimap<std::string_view, std::list<Entry>::iterator>;
 
 struct Entry {
@@ -21,10 +21,10 @@ struct Entry {
   std::type_index type;
   std::shared_ptr<const void> value;
   size_t weight;
-  uint64_t moved = 0;  // to the front, counting all that were
+  uint64_t moved = 0;  // the value of State::moves when it was last moved to the front
   Ordered::iterator ordered = {};
 };
-// Points into the entry.
+// Hash key. The text belongs to the entry.
 struct Key {
   std::string_view text;
   std::type_index type;
@@ -36,8 +36,7 @@ struct KeyHash {
   }
 };
 
-// What an entry takes beside its value and its key: nodes of the list and the maps, and what the value is shared
-// through.
+// Memory of an entry besides its key and value: nodes of the list and the maps, and the value's control block.
 constexpr size_t kOverhead = 280;
 
 }  // namespace
@@ -45,14 +44,14 @@ constexpr size_t kOverhead = 280;
 struct CacheStore::State {
   const size_t capacity;
   mutable std::mutex mutex = {};
-  std::list<Entry> entries = {};  // used last, first
+  std::list<Entry> entries = {};  // most recently used first
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   Ordered ordered = {};
   size_t weight = 0;
   uint64_t moves = 0;
 
-  // What is near the front stays there: moving it would cost all threads that read the same few entries more than that
-  // order is worth.
+  // Moves an entry to the front, unless it is near the front already: threads that read the same few entries would
+  // otherwise contend for the list.
   void use(std::list<Entry>::iterator entry) {
     if (moves - entry->moved < entries.size() / 8) return;
     entry->moved = ++moves;

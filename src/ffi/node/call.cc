@@ -12,7 +12,7 @@
 namespace tamber::node {
 namespace {
 
-// Of calls that belong to no store yet.
+// Queue for calls that don't belong to a store, such as opening a database.
 WorkQueue& calls() {
   static auto* queue = new WorkQueue(jobs(), 4 * compute_width());
   return *queue;
@@ -85,11 +85,11 @@ Result<napi_value> Call::start(Work work) const { return start(calls(), std::mov
 Result<napi_value> Call::start(WorkQueue& queue, Work work) const {
   napi_value promise = nullptr;
   Promise settle = TRY(Promise::create(env_, &promise));
-  // Should no thread or no memory be had, the promise is dropped with the work, and so rejected.
+  // If there is no thread or no memory for the work, the destructor of the promise rejects it.
   (void)catching([&] {
     return queue.submit([work = std::move(work), settle = std::move(settle)]() mutable {
       auto answer = catching(work);
-      work = nullptr;  // what it held is free before anybody hears of the result
+      work = nullptr;  // release what it captured before JavaScript sees the result
       settle.settle(std::move(answer));
     });
   });
@@ -219,16 +219,16 @@ Answer bytes(Buffer bytes, bool copy) {
         auto* owner = static_cast<Buffer*>(hint);
         bool large = owner->size() >= 64 << 10;
         delete owner;
-        // The memory of large ones is kept for a while. When no thread is left that would give it back later, this
-        // starts one.
+        // Freed blocks are kept for some seconds, and then returned to the system by an idle thread of the pool. Make
+        // sure that there is one.
         if (large) (void)catching([] { return start_detached(jobs(), [] {}); });
       };
       auto status =
           napi_create_external_buffer(env, bytes.size(), const_cast<uint8_t*>(bytes.data()), release, owner, &value);
       if (status == napi_ok) return value;
-      // Too large for a Buffer, for example. The host releases what it could not use.
+      // For example, it is too large for a Buffer. Node.js has called `release` already.
       if (status == napi_generic_failure) return napi_value(nullptr);
-      // Some hosts have no room for memory that is not theirs.
+      // This runtime doesn't support external buffers: copy the bytes.
       delete owner;
     }
     void* copied = nullptr;
@@ -256,7 +256,7 @@ napi_value make_texts(napi_env env, const std::vector<std::string>& texts) {
 
 napi_value make_error(napi_env env, const Error& error) {
   auto text = catching([&]() -> Result<napi_value> { return make_text(env, error.display()); });
-  // It may be longer than JavaScript's texts can be.
+  // Fall back to the name of the error if the message is too long for a JavaScript string.
   napi_value message = text && *text ? *text : make_text(env, error.kind().name);
   napi_value made = nullptr;
   error.is(kTypeError) ? napi_create_type_error(env, nullptr, message, &made)

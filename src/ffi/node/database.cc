@@ -5,14 +5,14 @@
 namespace tamber::node {
 namespace {
 
-// Seconds from JavaScript; only a number counts.
+// The argument `i` in seconds. Values of other types mean that there is none.
 Result<std::optional<std::chrono::nanoseconds>> interval(const Call& call, size_t i) {
   if (i >= call.count() || type_of(call.env(), call[i]) != napi_number) return std::nullopt;
   double seconds = TRY(to_number(call.env(), call[i]));
   if (seconds < 0) return fail(kInternalFailure, "cannot convert float seconds to Duration: value is negative");
   if (!(seconds < 0x1p64))
     return fail(kInternalFailure, "cannot convert float seconds to Duration: value is either too big or NaN");
-  // Longer than the clock runs is for ever.
+  // About 292 years, the longest duration that the type can hold.
   if (seconds > 9e9) return std::chrono::nanoseconds::max();
   return std::chrono::nanoseconds(std::llround(seconds * 1e9));
 }

@@ -15,8 +15,8 @@ constexpr std::string_view kName<db::Database> = "tamberdb_node::JsDatabase";
 template <>
 constexpr std::string_view kName<db::Table> = "tamberdb_node::table::JsTable";
 
-// What is behind a value of another addon is not ours to look at. So all our objects are listed here, and a pointer is
-// only followed when it is.
+// All objects that JavaScript has handles of. Values of other addons also hold pointers, which must not be
+// dereferenced, so a handle only has a key for this table.
 template <class T>
 struct Live {
   std::mutex mutex;
@@ -33,7 +33,7 @@ struct Live {
 template <class T>
 napi_value box(napi_env env, std::shared_ptr<T> object) {
   auto& live = Live<T>::list();
-  // The address of an allocation of its own: each handle has one, and nobody else.
+  // The address of a new allocation: unique in the process, also among the pointers of other addons.
   void* key = new char;
   {
     std::lock_guard lock(live.mutex);
@@ -41,7 +41,7 @@ napi_value box(napi_env env, std::shared_ptr<T> object) {
   }
   auto release = [](napi_env, void* key, void*) {
     auto& live = Live<T>::list();
-    std::shared_ptr<T> last;  // may be the last owner; let go outside of the lock
+    std::shared_ptr<T> last;  // destroyed after the lock is released: it may be the last owner
     std::lock_guard lock(live.mutex);
     last = std::move(live.objects.extract(key).mapped());
     delete static_cast<char*>(key);

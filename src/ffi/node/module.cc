@@ -6,7 +6,7 @@ namespace {
 
 struct Function {
   const char* key;
-  const char* name;  // of the function object itself
+  const char* name;  // the property `name` of the function
   Result<napi_value> (*call)(Call&);
 };
 
@@ -39,7 +39,7 @@ napi_value run(napi_env env, napi_callback_info info) {
   void* data = nullptr;
   napi_get_cb_info(env, info, nullptr, nullptr, nullptr, &data);
   auto result = catching([&]() -> Result<napi_value> {
-    // Nobody assigns to process.env while we are on its thread.
+    // Safe on the JavaScript thread: process.env can't change meanwhile.
     snapshot_environment();
     auto call = Call::read(env, info);
     if (!call) return fail(kInternalFailure, "the arguments cannot be read");
@@ -53,7 +53,7 @@ napi_value run(napi_env env, napi_callback_info info) {
 }  // namespace
 }  // namespace tamber::node
 
-// The one symbol that Node.js looks for.
+// The entry point of the addon.
 NAPI_MODULE_INIT() {
   using namespace tamber::node;
   for (const Function& function : kFunctions) {
@@ -61,7 +61,7 @@ NAPI_MODULE_INIT() {
     if (napi_create_function(env, function.name, NAPI_AUTO_LENGTH, run, const_cast<Function*>(&function), &value) !=
             napi_ok ||
         napi_set_named_property(env, exports, function.key, value) != napi_ok)
-      break;  // what was thrown goes to whoever loads the addon
+      break;  // require() throws the pending exception
   }
   return exports;
 }

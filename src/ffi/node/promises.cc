@@ -2,16 +2,14 @@
 
 namespace tamber::node {
 
-// The way to one JavaScript environment. Our threads may still work when it ends; then its function must not be touched
-// any more, which is what the lock is for.
+// Calls into one JavaScript environment (main thread or worker). Our threads may still run when the environment ends.
 struct Channel {
-  std::mutex mutex;
+  std::mutex mutex;                             // guards `function`, which must not be used after the end
   napi_threadsafe_function function = nullptr;  // null once the environment ends
-  // JavaScript thread only:
-  size_t open_promises = 0;
+  size_t open_promises = 0;                     // only used by the JavaScript thread
 };
 
-// What travels back.
+// The outcome of a promise, on its way to the JavaScript thread.
 struct Settlement {
   std::shared_ptr<Channel> channel;
   Result<Answer> answer = fail(kInternalFailure, "the system had no thread or no memory left for this call");
@@ -22,7 +20,7 @@ namespace {
 
 void settle_now(napi_env env, napi_value, void*, void* data) {
   std::unique_ptr<Settlement> settlement(static_cast<Settlement*>(data));
-  if (!env) return;  // the environment ends, and its promises with it
+  if (!env) return;  // the environment ends: nobody waits for the promise any more
   auto value = catching([&]() -> Result<napi_value> { return TRY(std::move(settlement->answer))(env); });
   if (value && *value) {
     napi_resolve_deferred(env, settlement->deferred, *value);
@@ -41,7 +39,7 @@ void settle_now(napi_env env, napi_value, void*, void* data) {
   if (--channel.open_promises == 0 && channel.function) napi_unref_threadsafe_function(env, channel.function);
 }
 
-// The environment's own channel, made by its first call.
+// The channel of an environment, created by its first call.
 Result<std::shared_ptr<Channel>> channel_of(napi_env env) {
   using Holder = std::shared_ptr<Channel>;
   Holder* holder = nullptr;
@@ -51,12 +49,12 @@ Result<std::shared_ptr<Channel>> channel_of(napi_env env) {
   if (napi_create_threadsafe_function(env, nullptr, nullptr, name, 0, 1, nullptr, nullptr, nullptr, settle_now,
                                       &channel->function) != napi_ok)
     return fail(kInternalFailure, "no way back to JavaScript");
-  // Idle, it does not keep the process alive.
+  // Only open promises keep the process alive: see Promise::create().
   napi_unref_threadsafe_function(env, channel->function);
   holder = new Holder(channel);
   napi_set_instance_data(
       env, holder, [](napi_env, void* data, void*) { delete static_cast<Holder*>(data); }, nullptr);
-  // Hooks run last one first, so this comes before the function goes.
+  // Cleanup hooks run in reverse order, so this one runs before Node.js destroys the function.
   napi_add_env_cleanup_hook(
       env,
       [](void* data) {

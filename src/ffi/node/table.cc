@@ -9,7 +9,7 @@
 namespace tamber::node {
 namespace {
 
-// The result of a write: one more handle over the same table.
+// Starts a write in the table's queue. Resolves to a new handle for the same table, or to undefined.
 Result<napi_value> start_write(const Call& call, std::shared_ptr<db::Table> table,
                                std::move_only_function<Result<>(db::Table&)> write, bool returns_table = true) {
   WorkQueue& queue = table->writes();
@@ -20,13 +20,13 @@ Result<napi_value> start_write(const Call& call, std::shared_ptr<db::Table> tabl
                     });
 }
 
-// JavaScript isn't told what a write did, only that it did.
+// Drops the details of a write, which the JavaScript API doesn't return.
 Result<> done(const Result<db::WriteResult>& result) {
   if (!result) return std::unexpected(result.error());
   return {};
 }
 
-// What housekeeping did, and one more handle over the table.
+// Returns {metrics, newTable}: some numbers, and a new handle for the same table.
 Answer report(std::vector<std::pair<const char*, uint64_t>> counts, std::shared_ptr<db::Table> table) {
   return [counts = std::move(counts), table = std::move(table)](napi_env env) {
     napi_value metrics = nullptr, result = nullptr;
@@ -56,14 +56,14 @@ Result<T> required_property(napi_env env, napi_value object, const char* name, R
   return *std::move(value);
 }
 
-// Null for no condition, or its text.
+// An SQL condition, or null.
 Result<std::optional<std::string>> condition(const Call& call, size_t i) {
   if (i >= call.count()) return fail(kInternalFailure, "a condition is missing");
   if (type_of(call.env(), call[i]) == napi_null) return std::nullopt;
   return TRY(to_text(call.env(), call[i]));
 }
 
-// Ends a search early when neither a Buffer, which has a limit, nor the machine's memory would hold its result.
+// Ends a search early if its result would be too large for a Buffer or for the machine's memory.
 Result<db::SearchResult> find(db::Table& table, const db::SearchRequest& request, uint64_t buffer_limit) {
   uint64_t memory = machine_memory() / 4 * 3;
   auto found = table.find(request, std::min(buffer_limit, memory));
@@ -122,7 +122,7 @@ Result<napi_value> table_search(Call& call) {
 
 Result<napi_value> table_add(Call& call) {
   auto table = TRY(call.table());
-  // Kinds first, contents after.
+  // Check the types of all arguments before parsing the rows.
   TRY(call.buffer(0));
   std::string mode = TRY(call.text(1));
   IpcFile rows = TRY(call.rows(0));
@@ -197,7 +197,7 @@ Result<napi_value> table_merge_insert(Call& call) {
 
 Result<napi_value> table_cleanup_old_versions(Call& call) {
   auto table = TRY(call.table());
-  // What is of another kind counts as not given.
+  // Arguments of a wrong type are ignored.
   auto is = [&](size_t i, napi_valuetype type) { return i < call.count() && type_of(call.env(), call[i]) == type; };
   double minutes = is(0, napi_number) ? TRY(to_number(call.env(), call[0])) : 20'160;
   if (std::isnan(minutes)) minutes = 0;

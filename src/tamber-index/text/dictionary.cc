@@ -5,7 +5,7 @@
 namespace tamber {
 namespace {
 
-// Bounds the cost of a comparison; nobody makes so many typos.
+// Limits the cost of a comparison. Real queries allow one or two edits.
 constexpr uint32_t kMaxEdits = 64;
 
 }  // namespace
