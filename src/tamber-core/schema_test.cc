@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/arrow/text.h"
 #include "tamber-core/schema_messages.h"
 
 namespace tamber {
@@ -100,6 +101,19 @@ TEST(Field, RefusesTypesThatCouldNotBeReadBack) {
   // The item's name is not stored.
   auto vectors = *Field::from_arrow(*field("v", fixed_size_list(field("element", float32(), false), 2)));
   EXPECT_EQ(*vectors.type(), *fixed_size_list(item_field(float32()), 2));
+}
+
+TEST(Field, MergesPartsInTheOrderOfTheWhole) {
+  Schema schema = example();
+  Field x = schema.project({"s.x"})->fields[0], y = schema.project({"s.y"})->fields[0];
+  EXPECT_EQ(names({{y.merge_in_order(x, schema.fields[0])}, {}}), "s0 x1 y2 ");
+}
+
+TEST(Field, TakesTheDictionariesOfAColumn) {
+  auto type = struct_type({field("n", int32()), field("d", list(item_field(dictionary(int8(), utf8()))))});
+  Field column = *Field::from_arrow(*field("s", type));
+  column.set_dictionaries(**parse_array(type, R"([{"n":1,"d":["a","b"]}])"));
+  EXPECT_EQ(to_json(*column.child("d")->children[0].dictionary->values), R"(["a","b"])");
 }
 
 TEST(Schema, NumbersFieldsFromTheTop) {

@@ -31,6 +31,7 @@ TEST(Batch, GainsAndLosesColumns) {
   EXPECT_FALSE(replace_column(batch, "y", one));
   auto none = without_column(without_column(batch, "x"), "y");
   EXPECT_EQ(none.num_rows, 1u);
+  EXPECT_TRUE(equal(from_struct(*to_struct(batch), batch.schema->metadata), batch));
   EXPECT_EQ(project(batch, *schema({y, x}))->schema->metadata.at("k"), "v");
   EXPECT_EQ(project(batch, *schema({z})).error().message(), "field z does not exist in the RecordBatch");
 }
