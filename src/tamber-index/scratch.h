@@ -15,8 +15,8 @@ class ScratchFolder {
   }
 
   // An index folder inside it, without a cache.
-  Result<IndexFolder> folder(std::string_view name) const {
-    return IndexFolder{ObjectStore::scratch(), directory_.path().child(name), Cache::disabled()};
+  IndexFolder folder(std::string_view name) const {
+    return {ObjectStore::scratch(), directory_.path().child(name), Cache::disabled()};
   }
 
  private:

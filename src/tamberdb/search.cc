@@ -8,6 +8,7 @@
 #include "platform/engine/run.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber/read/blobs.h"
+#include "tamber/read/take.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -84,10 +85,9 @@ class SearchEach final : public PlanNode {
 
     // The next rows of one search: mostly all of them.
     static Result<BatchStep> next_batch(BatchStreamPtr rows, int32_t index, const ArrowSchemaPtr& schema) {
-      constexpr size_t kMaxBytes = 64 << 20;
       std::vector<RecordBatch> batches;
       size_t bytes = 0;
-      while (rows && bytes < kMaxBytes) {
+      while (rows && bytes < kMaxFoundBytes) {
         if (auto batch = TRY(rows->next())) {
           bytes += sliced_size(*batch);
           batches.push_back(std::move(*batch));

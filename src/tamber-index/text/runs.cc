@@ -28,7 +28,7 @@ Result<PostingRuns> build_runs(const PlanNode& rows, const TaskContext& context,
   auto spill = [&](RunBuilder& builder) -> Result<> {
     std::unique_lock lock(mutex);
     if (!runs.scratch) runs.scratch.emplace(TRY(ScratchFolder::create(context)));
-    auto folder = TRY(runs.scratch->folder("runs"));
+    IndexFolder folder = runs.scratch->folder("runs");
     size_t place = runs.sources.size();
     runs.sources.emplace_back();
     lock.unlock();

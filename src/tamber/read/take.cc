@@ -18,9 +18,6 @@
 namespace tamber {
 namespace {
 
-// Memory limit of a batch of late columns.
-constexpr uint64_t kMaxBytes = 64 << 20;
-
 // Random access to some columns by row address. Opens fragments on demand, and keeps up to kMaxOpen of them open: a
 // search may find rows in every fragment, and each open file takes a descriptor. Thread-safe.
 class RowFetcher {
@@ -169,7 +166,7 @@ class TakeNode final : public MapNode {
                                               const ArrowSchemaPtr& schema) {
     ArrayPtr addresses = batch.columns[address];
     Bitmap live;
-    auto late = TRY(fetcher.fetch(addresses->as<uint64_t>(), addresses->validity, &live, kMaxBytes));
+    auto late = TRY(fetcher.fetch(addresses->as<uint64_t>(), addresses->validity, &live, kMaxFoundBytes));
     batch.columns.insert(batch.columns.end(), late.columns.begin(), late.columns.end());
     batch.schema = schema;
     if (!live.present()) return batch;

@@ -6,6 +6,9 @@
 
 namespace tamber {
 
+// What a batch of rows that a search found may take in memory.
+inline constexpr uint64_t kMaxFoundBytes = 64 << 20;
+
 // Appends the columns of `late`, a part of the table's schema, to rows with a column "_rowaddr". Keeps their order, and
 // drops rows that are deleted, since an index may still return them. If an address is null, so are the columns. Large
 // values come in smaller batches than those of the input.
