@@ -60,38 +60,40 @@ std::optional<std::string> take_option(std::map<std::string, std::string>& optio
 }  // namespace
 
 Result<std::shared_ptr<Database>> Database::connect(const std::string& uri, ConnectOptions options) {
-  if (uri.starts_with("db"))
-    return fail(kRuntime, "cannot connect to a hosted database unless the 'remote' feature is enabled");
-  auto database = std::shared_ptr<Database>(new Database);
-  database->check_interval_ = options.read_consistency_interval;
-  if (options.embedding_functions) database->functions_ = std::move(options.embedding_functions);
-  if (auto version = take_option(options.store.storage_options, "new_table_data_storage_version"))
-    database->new_table_version_ = TRY(reported(parse_file_version(*version)));
-  if (auto enabled = take_option(options.store.storage_options, "new_table_enable_v2_manifest_paths")) {
-    if (*enabled != "true" && *enabled != "false")
-      return fail(kInvalidInput, fmt::format("enable_v2_manifest_paths must be a boolean, received {}", *enabled));
-    database->new_table_v2_manifests_ = *enabled == "true";
-  }
+  return reported([&]() -> Result<std::shared_ptr<Database>> {
+    if (uri.starts_with("db"))
+      return fail(kRuntime, "cannot connect to a hosted database unless the 'remote' feature is enabled");
+    auto database = std::shared_ptr<Database>(new Database);
+    database->check_interval_ = options.read_consistency_interval;
+    if (options.embedding_functions) database->functions_ = std::move(options.embedding_functions);
+    if (auto version = take_option(options.store.storage_options, "new_table_data_storage_version"))
+      database->new_table_version_ = TRY(parse_file_version(*version));
+    if (auto enabled = take_option(options.store.storage_options, "new_table_enable_v2_manifest_paths")) {
+      if (*enabled != "true" && *enabled != "false")
+        return fail(kInvalidInput, fmt::format("enable_v2_manifest_paths must be a boolean, received {}", *enabled));
+      database->new_table_v2_manifests_ = *enabled == "true";
+    }
 
-  auto url = Url::parse(uri);
-  if (url && url->scheme.size() > 1) {
-    // Table names are appended to this URL. They would become part of the fragment.
-    if (!url->fragment.empty())
-      return fail(kInvalidInput, "the location of a database has no fragment: " + without_secrets(uri));
-    TRY(read_query(*url));
-    database->query_ = std::exchange(url->query, {});
-    database->uri_ = url->text();
-    database->store_options_ = std::move(options.store);
-  } else {
-    // Make the path absolute: the working directory may change.
-    auto place = TRY(reported(database->session_->stores->resolve(uri.empty() ? "." : uri)));
-    database->uri_ = file_name(place.path);
-  }
-  database->location_ = TRY(
-      reported(database->session_->stores->resolve(database->with_query(database->uri_), database->store_options_)));
-  auto made = database->location_.store->client().make_directory(database->location_.path);
-  if (!made) return fail(kCreateDir, without_secrets(uri), made.error().message());
-  return database;
+    auto url = Url::parse(uri);
+    if (url && url->scheme.size() > 1) {
+      // Table names are appended to this URL. They would become part of the fragment.
+      if (!url->fragment.empty())
+        return fail(kInvalidInput, "the location of a database has no fragment: " + without_secrets(uri));
+      TRY(read_query(*url));
+      database->query_ = std::exchange(url->query, {});
+      database->uri_ = url->text();
+      database->store_options_ = std::move(options.store);
+    } else {
+      // Make the path absolute: the working directory may change.
+      auto place = TRY(database->session_->stores->resolve(uri.empty() ? "." : uri));
+      database->uri_ = file_name(place.path);
+    }
+    database->location_ =
+        TRY(database->session_->stores->resolve(database->with_query(database->uri_), database->store_options_));
+    auto made = database->location_.store->client().make_directory(database->location_.path);
+    if (!made) return fail(kCreateDir, without_secrets(uri), made.error().message());
+    return database;
+  });
 }
 
 Result<std::string> Database::table_uri(const std::string& name) const {
@@ -109,25 +111,27 @@ std::string Database::with_query(std::string uri) const {
 OpenOptions Database::open_options() const { return {.store = store_options_, .session = session_}; }
 
 Result<std::vector<std::string>> Database::table_names(const TableNameQuery& query) {
-  // A failed create, or a write beside a drop, may leave a folder without any version, which is no table. Over a
-  // network this check would cost too much.
-  auto is_ghost = [&](const StorePath& folder) {
-    bool found = location_.store->traits().remote;
-    auto looked = found ? Result<>() : location_.store->list(versions_folder(folder), [&](const ObjectInfo& file) {
-      found = parse_manifest_name(file.path.name()).has_value();
-      return !found;
-    });
-    return looked && !found;
-  };
-  auto entries = TRY(reported(location_.store->read_directory(location_.path)));
-  std::vector<std::string> names;
-  for (std::string& entry : entries)
-    if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
-      names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
-  std::ranges::sort(names);
-  if (query.after) names.erase(names.begin(), std::ranges::upper_bound(names, *query.after));
-  if (query.max_count && names.size() > *query.max_count) names.resize(*query.max_count);
-  return names;
+  return reported([&]() -> Result<std::vector<std::string>> {
+    // A failed create, or a write beside a drop, may leave a folder without any version, which is no table. Over a
+    // network this check would cost too much.
+    auto is_ghost = [&](const StorePath& folder) {
+      bool found = location_.store->traits().remote;
+      auto looked = found ? Result<>() : location_.store->list(versions_folder(folder), [&](const ObjectInfo& file) {
+        found = parse_manifest_name(file.path.name()).has_value();
+        return !found;
+      });
+      return looked && !found;
+    };
+    auto entries = TRY(location_.store->read_directory(location_.path));
+    std::vector<std::string> names;
+    for (std::string& entry : entries)
+      if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
+        names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
+    std::ranges::sort(names);
+    if (query.after) names.erase(names.begin(), std::ranges::upper_bound(names, *query.after));
+    if (query.max_count && names.size() > *query.max_count) names.resize(*query.max_count);
+    return names;
+  });
 }
 
 std::shared_ptr<Table> Database::table(const std::string& name, Dataset dataset) const {
@@ -135,47 +139,55 @@ std::shared_ptr<Table> Database::table(const std::string& name, Dataset dataset)
 }
 
 Result<std::shared_ptr<Table>> Database::open_table(const std::string& name) {
-  auto dataset = Dataset::open(TRY(table_uri(name)), open_options());
-  if (!dataset && dataset.error().is(kDatasetNotFound)) return fail(kTableNotFound, name);
-  return table(name, TRY(reported(std::move(dataset))));
+  return reported([&]() -> Result<std::shared_ptr<Table>> {
+    auto dataset = Dataset::open(TRY(table_uri(name)), open_options());
+    if (!dataset && dataset.error().is(kDatasetNotFound)) return fail(kTableNotFound, name);
+    return table(name, TRY(std::move(dataset)));
+  });
 }
 
 Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, Rows rows,
                                                       const CreateTableOptions& options) {
-  std::string uri = TRY(table_uri(name));
-  WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
-                   : options.mode == CreateMode::Append  ? WriteMode::Append
-                                                         : WriteMode::Create;
-  rows = TRY(reported(with_embeddings(std::move(rows), options.embeddings, *functions_)));
-  ArrowSchemaPtr schema = rows.schema();
-  Insert insert(std::move(rows), {.mode = mode,
-                                  .version = new_table_version_,
-                                  .v2_manifest_paths = new_table_v2_manifests_,
-                                  .open = open_options(),
-                                  .progress = options.progress});
-  auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
-    auto made = insert.into(uri);
-    // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
-    if (!made &&
-        ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
-      return std::unexpected(made.error().as(kRetryableCommitConflict));
-    return made;
+  return reported([&]() -> Result<std::shared_ptr<Table>> {
+    std::string uri = TRY(table_uri(name));
+    WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
+                     : options.mode == CreateMode::Append  ? WriteMode::Append
+                                                           : WriteMode::Create;
+    rows = TRY(with_embeddings(TRY(Rows::checked(std::move(rows))), options.embeddings, *functions_));
+    ArrowSchemaPtr schema = rows.schema();
+    Insert insert(std::move(rows), {.mode = mode,
+                                    .version = new_table_version_,
+                                    .v2_manifest_paths = new_table_v2_manifests_,
+                                    .open = open_options(),
+                                    .progress = options.progress});
+    auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
+      auto made = insert.into(uri);
+      // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
+      if (!made &&
+          ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
+        return std::unexpected(made.error().as(kRetryableCommitConflict));
+      return made;
+    });
+    if (dataset) return table(name, *std::move(dataset));
+    if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(dataset.error());
+    if (options.mode != CreateMode::OpenIfExists) return fail(kTableAlreadyExists, name);
+    auto existing = TRY(open_table(name));
+    if (*TRY(existing->schema()) != *schema)
+      return fail(kSchema, "Provided schema does not match existing table schema");
+    return existing;
   });
-  if (dataset) return table(name, *std::move(dataset));
-  if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(database_error(dataset.error()));
-  if (options.mode != CreateMode::OpenIfExists) return fail(kTableAlreadyExists, name);
-  auto existing = TRY(open_table(name));
-  if (*TRY(existing->schema()) != *schema) return fail(kSchema, "Provided schema does not match existing table schema");
-  return existing;
 }
 
 Result<> Database::drop_table(const std::string& name) {
-  // Doesn't validate the name, so that every folder can be dropped. child() escapes it, so it can't leave the database.
-  StorePath folder = location_.path.child(name + std::string(kSuffix));
-  auto removed = Versions(location_.store, folder).drop();
-  if (!removed && removed.error().is(tamber::kNotFound)) return fail(kTableNotFound, name);
-  location_.cache.with_prefix(folder.name()).clear();
-  return reported(std::move(removed));
+  return reported([&]() -> Result<> {
+    // Doesn't validate the name, so that every folder can be dropped. child() escapes it, so it can't leave the
+    // database.
+    StorePath folder = location_.path.child(name + std::string(kSuffix));
+    auto removed = Versions(location_.store, folder).drop();
+    if (!removed && removed.error().is(tamber::kNotFound)) return fail(kTableNotFound, name);
+    location_.cache.with_prefix(folder.name()).clear();
+    return removed;
+  });
 }
 
 Result<> Database::drop_all_tables() {

@@ -12,6 +12,8 @@ namespace {
 Result<ArrayPtr> compute(const EmbeddingFunction& function, const ArrayPtr& source) {
   auto embeddings = function.compute_embeddings(source);
   if (!embeddings) return fail(kCompute, "Error computing embedding: " + embeddings.error().display());
+  if (!*embeddings) return fail(kCompute, "Error computing embedding: there is none");
+  TRY(check(**embeddings, true));
   return embeddings;
 }
 
@@ -59,7 +61,10 @@ std::set<std::string> EmbeddingFunctionRegistry::function_names() const {
 void EmbeddingFunctionRegistry::add(std::string name, EmbeddingFunctionPtr function) {
   std::lock_guard lock(mutex_);
   // Destroys the replaced function after the lock is released: its destructor may call anything.
-  std::swap(functions_[std::move(name)], function);
+  if (function)
+    std::swap(functions_[std::move(name)], function);
+  else if (auto removed = functions_.extract(name))
+    function = std::move(removed.mapped());
 }
 
 Result<EmbeddingFunctionPtr> EmbeddingFunctionRegistry::get(const std::string& name) const {
@@ -91,6 +96,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
       return fail(kInvalidInput,
                   fmt::format("rows need `{}`, from which `{}` is computed", embedding.source, embedding.column()));
     auto type = TRY(function->output_data_type());
+    if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});
     definitions.push_back(embedding);

@@ -24,7 +24,7 @@ using EmbeddingFunctionPtr = std::shared_ptr<const EmbeddingFunction>;
 class EmbeddingFunctionRegistry {
  public:
   std::set<std::string> function_names() const;
-  // Replaces an earlier function of this name.
+  // Replaces an earlier function of this name. Null removes it.
   void add(std::string name, EmbeddingFunctionPtr function);
   // Fails with kEmbeddingFunctionNotFound if it is missing; so do writes and searches that need it.
   Result<EmbeddingFunctionPtr> get(const std::string& name) const;

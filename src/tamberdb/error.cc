@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/sql/token.h"
 #include "tamber-query/error.h"
 #include "tamber-table/versions.h"
 
@@ -31,7 +32,7 @@ const ErrorKind& kind_of(const Error& error) {
 Error database_error(const Error& error) {
   if (error.kind().domain == ErrorDomain::Database) return error;
   Error library = library_error(error);
-  return library.as(kind_of(library));
+  return library.as(error.is(platform::sql::kSyntaxError) ? kInvalidRequest : kind_of(library));
 }
 
 Error reading_error(const Error& error) {

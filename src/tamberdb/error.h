@@ -53,5 +53,11 @@ Result<T> reported(Result<T> result) {
   if (!result) return std::unexpected(database_error(result.error()));
   return result;
 }
+// Runs a whole operation. Exceptions become errors, too: those of the program's own functions, or when there is no
+// memory.
+template <std::invocable Work>
+std::invoke_result_t<Work> reported(Work&& work) {
+  return reported(catching(work));
+}
 
 }  // namespace tamber::db

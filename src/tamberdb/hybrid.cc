@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "platform/arrow/batch.h"
+#include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
 
 namespace tamber::db {
@@ -89,6 +90,7 @@ Result<RecordBatch> rank_together(std::string_view text, RecordBatch vectors, Re
   static const auto* const fusion = new RRFReranker;
   const Reranker& reranker = options.reranker ? *options.reranker : *fusion;
   auto result = TRY(reranker.rerank_hybrid(text, vectors, texts));
+  TRY(check(result, true));
   if (!result.schema->index_of(kRelevance))
     return fail(kSchema, fmt::format("rerank_hybrid must return a RecordBatch with a column named {}", kRelevance));
   result = result.slice(0, std::min<uint64_t>(result.num_rows, options.limit.value_or(10)));

@@ -2,6 +2,7 @@
 
 #include <fmt/ranges.h>
 
+#include "platform/arrow/check.h"
 #include "platform/base/log.h"
 #include "platform/runtime/stop.h"
 #include "tamber/commit/commit.h"
@@ -30,7 +31,7 @@ class ReportingStream final : public BatchStream {
   explicit ReportingStream(BatchStreamPtr stream) : stream_(std::move(stream)) {}
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
   Result<std::optional<RecordBatch>> next() override {
-    auto batch = stream_->next();
+    auto batch = catching([&] { return stream_->next(); });
     if (!batch) return std::unexpected(reading_error(batch.error()));
     return batch;
   }
@@ -47,7 +48,7 @@ Result<Dataset> Table::current() {
   auto now = std::chrono::steady_clock::now();
   if (pinned_ || !check_interval_ || now - loaded_ < *check_interval_) return dataset;
   lock.unlock();
-  Dataset latest = TRY(reported(dataset.latest()));
+  Dataset latest = TRY(reported([&] { return dataset.latest(); }));
   install(latest, dataset);
   lock.lock();
   // While nothing is new everybody looks, so that a change shows at once after a quiet time.
@@ -81,28 +82,29 @@ Result<Dataset> Table::writable() {
 // Another write may take long, so this one can be cancelled while it waits.
 Result<std::unique_lock<std::timed_mutex>> Table::lock_writes() {
   std::unique_lock lock(writer_, std::defer_lock);
-  while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(reported(Stop::current().check()));
+  while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(Stop::current().check());
   return lock;
 }
 
 template <class Write>
 Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
-  auto lock = TRY(lock_writes());
-  const Dataset before = TRY(writable());
-  // It would fail in the end, but leave a folder that looks like a table.
-  TRY(reported(before.check_not_dropped()));
-  Dataset newest = before;
-  Result<Dataset> written = write_to_newest(newest, limits, write);
-  if (written) {
-    uint64_t version = written->version();
-    install(*std::move(written), before);
-    return version;
-  }
-  // The next write through this table must not start from before the other's.
-  const Error& error = written.error();
-  if (is_conflict(error) || error.is(kTooMuchWriteContention))
-    install(TRY(reported(latest_unless_dropped(newest))), before);
-  return std::unexpected(database_error(error));
+  return reported([&]() -> Result<uint64_t> {
+    auto lock = TRY(lock_writes());
+    const Dataset before = TRY(writable());
+    // It would fail in the end, but leave a folder that looks like a table.
+    TRY(before.check_not_dropped());
+    Dataset newest = before;
+    Result<Dataset> written = write_to_newest(newest, limits, write);
+    if (written) {
+      uint64_t version = written->version();
+      install(*std::move(written), before);
+      return version;
+    }
+    // The next write through this table must not start from before the other's.
+    const Error& error = written.error();
+    if (is_conflict(error) || error.is(kTooMuchWriteContention)) install(TRY(latest_unless_dropped(newest)), before);
+    return std::unexpected(error);
+  });
 }
 
 Result<> Table::optimize_indices(const OptimizeOptions& options) {
@@ -121,41 +123,51 @@ Result<OptimizeOutcome> Table::optimize() {
 }
 
 Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
-  auto lock = TRY(lock_writes());
-  return reported(cleanup_old_versions(TRY(writable()), options));
+  return reported([&]() -> Result<RemovalStats> {
+    auto lock = TRY(lock_writes());
+    return cleanup_old_versions(TRY(writable()), options);
+  });
 }
 
 Result<> Table::checkout(uint64_t version) {
-  pin(TRY(reported(TRY(current()).checkout(version))), true);
-  return {};
+  return reported([&]() -> Result<> {
+    pin(TRY(TRY(current()).checkout(version)), true);
+    return {};
+  });
 }
 
 Result<> Table::checkout(const std::string& tag) { return checkout(TRY(TRY(tags()).version(tag))); }
 
 Result<> Table::checkout_latest() {
-  Dataset before = TRY(current());
-  Dataset latest = TRY(reported(before.latest()));
-  {
-    std::lock_guard lock(mutex_);
-    pinned_ = false;
-  }
-  install(std::move(latest), before);
-  return {};
+  return reported([&]() -> Result<> {
+    Dataset before = TRY(current());
+    Dataset latest = TRY(before.latest());
+    {
+      std::lock_guard lock(mutex_);
+      pinned_ = false;
+    }
+    install(std::move(latest), before);
+    return {};
+  });
 }
 
 Result<> Table::restore() {
-  auto writer = TRY(lock_writes());
-  Dataset old = TRY(current());
-  {
-    std::lock_guard lock(mutex_);
-    if (!pinned_) return fail(kInvalidInput, "you must run checkout before running restore");
-  }
-  uint64_t newest = TRY(reported(old.latest_version()));
-  pin(TRY(reported(commit(old, {newest, op::Restore{old.version()}}))), false);
-  return {};
+  return reported([&]() -> Result<> {
+    auto writer = TRY(lock_writes());
+    Dataset old = TRY(current());
+    {
+      std::lock_guard lock(mutex_);
+      if (!pinned_) return fail(kInvalidInput, "you must run checkout before running restore");
+    }
+    uint64_t newest = TRY(old.latest_version());
+    pin(TRY(commit(old, {newest, op::Restore{old.version()}})), false);
+    return {};
+  });
 }
 
-Result<std::vector<VersionInfo>> Table::versions() { return reported(TRY(current()).versions()); }
+Result<std::vector<VersionInfo>> Table::versions() {
+  return reported([&]() -> Result<std::vector<VersionInfo>> { return TRY(current()).versions(); });
+}
 
 Result<TableTags> Table::tags() { return TableTags(TRY(current())); }
 
@@ -168,7 +180,9 @@ Result<TableDefinition> Table::table_definition() {
   return TableDefinition{schema, TRY(column_definitions(*schema))};
 }
 
-Result<TableStatistics> Table::statistics() { return reported(table_statistics(TRY(current()))); }
+Result<TableStatistics> Table::statistics() {
+  return reported([&]() -> Result<TableStatistics> { return table_statistics(TRY(current())); });
+}
 
 // Nothing else may tell a table that others have cleaned up the version that it is at.
 template <class Read>
@@ -185,12 +199,14 @@ Result<BatchStreamPtr> Table::start(const Dataset& dataset, const SearchRequest&
 }
 
 Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  return std::make_unique<ReportingStream>(TRY(reported(start(TRY(current()), request))));
+  return reported([&]() -> Result<BatchStreamPtr> {
+    return std::make_unique<ReportingStream>(TRY(start(TRY(current()), request)));
+  });
 }
 
 Result<SearchResult> Table::find(const SearchRequest& request, uint64_t max_bytes) {
   bool running = false;
-  auto found = read([&](const Dataset& dataset) -> Result<SearchResult> {
+  auto search = [&](const Dataset& dataset) -> Result<SearchResult> {
     running = false;
     auto stream = TRY(start(dataset, request));
     running = true;
@@ -202,27 +218,33 @@ Result<SearchResult> Table::find(const SearchRequest& request, uint64_t max_byte
       result.batches.push_back(*std::move(batch));
     }
     return result;
-  });
+  };
+  auto found = catching([&] { return read(search); });
   if (!found) return std::unexpected(running ? reading_error(found.error()) : database_error(found.error()));
   return found;
 }
 
 Result<std::string> Table::explain_plan(const SearchRequest& request) {
-  Dataset dataset = TRY(current());
-  return reported(db::explain_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_))));
+  return reported([&]() -> Result<std::string> {
+    Dataset dataset = TRY(current());
+    return db::explain_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_)));
+  });
 }
 
 Result<std::string> Table::analyze_plan(const SearchRequest& request) {
-  Dataset dataset = TRY(current());
-  return reported(db::analyze_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_))));
+  return reported([&]() -> Result<std::string> {
+    Dataset dataset = TRY(current());
+    return db::analyze_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_)));
+  });
 }
 
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
-  return reported(read([&](const Dataset& dataset) -> Result<uint64_t> {
+  auto count = [&](const Dataset& dataset) -> Result<uint64_t> {
     Scanner scanner{TRY(describe_blobs(dataset))};
     if (filter) scanner.filter = *filter;
     return scanner.count();
-  }));
+  };
+  return reported([&] { return read(count); });
 }
 
 Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
@@ -233,7 +255,7 @@ Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
       auto embeddings = TRY(embeddings_of(*dataset.schema()));
       // An embedding whose source column was dropped is an ordinary column.
       std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
-      insert.emplace(TRY(with_embeddings(std::move(rows), embeddings, *functions_)),
+      insert.emplace(TRY(with_embeddings(TRY(Rows::checked(std::move(rows))), embeddings, *functions_)),
                      InsertOptions{.mode = mode, .progress = std::move(progress)});
     }
     return insert->into(dataset);
@@ -271,13 +293,14 @@ Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& opt
   WriteResult result;
   CancellationScope limit(options.timeout ? Stop::within(*options.timeout) : Stop::current());
   const auto deadline = Stop::current().deadline;
-  std::vector<std::string> columns;
-  for (const auto& field : rows.schema()->fields) columns.push_back(field->name);
   // tamber::merge_insert() repeats itself, by the limits of the options.
   auto version = write(
       [&](const Dataset& dataset) -> Result<Dataset> {
+        Rows sound = TRY(Rows::checked(std::move(rows)));
+        std::vector<std::string> columns;
+        for (const auto& field : sound.schema()->fields) columns.push_back(field->name);
         auto stale = stale_embeddings(*dataset.schema(), columns, *functions_);
-        auto whole = TRY(with_embeddings(std::move(rows), stale, *functions_));
+        auto whole = TRY(with_embeddings(std::move(sound), stale, *functions_));
         auto merged = TRY(tamber::merge_insert(dataset, std::move(whole), options));
         result.inserted_rows = merged.inserted;
         result.updated_rows = merged.updated;
@@ -303,13 +326,18 @@ Result<> Table::drop_index(const std::string& name) {
   return {};
 }
 
-Result<std::vector<IndexSummary>> Table::list_indices() { return reported(db::list_indices(TRY(current()))); }
-
-Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
-  return reported(db::index_statistics(TRY(current()), name));
+Result<std::vector<IndexSummary>> Table::list_indices() {
+  return reported([&]() -> Result<std::vector<IndexSummary>> { return db::list_indices(TRY(current())); });
 }
 
-Result<> Table::preload_index(const std::string& name) { return reported(prewarm_index(TRY(current()), name)); }
+Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
+  return reported(
+      [&]() -> Result<std::optional<IndexStatistics>> { return db::index_statistics(TRY(current()), name); });
+}
+
+Result<> Table::preload_index(const std::string& name) {
+  return reported([&]() -> Result<> { return prewarm_index(TRY(current()), name); });
+}
 
 Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout) {
   constexpr std::chrono::seconds kLongest{7200};
@@ -360,12 +388,14 @@ Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string
 }
 
 Result<> Table::add_columns(const ColumnFunction& function) {
+  TRY(reported(check(function.columns)));
   TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); }, {.conflicts = 0}));
   return {};
 }
 
-Result<> Table::add_columns(const ArrowSchema& nulls) {
-  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, nulls); }));
+Result<> Table::add_columns(const ArrowSchemaPtr& nulls) {
+  TRY(reported(check(nulls)));
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, *nulls); }));
   return {};
 }
 

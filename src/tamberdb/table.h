@@ -47,11 +47,21 @@ struct OptimizeOutcome {
 class TableTags {
  public:
   explicit TableTags(const Dataset& dataset) : tags_(dataset) {}
-  Result<std::map<std::string, Tag>> list() const { return reported(tags_.list()); }
-  Result<uint64_t> version(const std::string& name) const { return reported(tags_.version(name)); }
-  Result<> create(const std::string& name, uint64_t version) const { return reported(tags_.create(name, version)); }
-  Result<> update(const std::string& name, uint64_t version) const { return reported(tags_.update(name, version)); }
-  Result<> remove(const std::string& name) const { return reported(tags_.remove(name)); }
+  Result<std::map<std::string, Tag>> list() const {
+    return reported([&] { return tags_.list(); });
+  }
+  Result<uint64_t> version(const std::string& name) const {
+    return reported([&] { return tags_.version(name); });
+  }
+  Result<> create(const std::string& name, uint64_t version) const {
+    return reported([&] { return tags_.create(name, version); });
+  }
+  Result<> update(const std::string& name, uint64_t version) const {
+    return reported([&] { return tags_.update(name, version); });
+  }
+  Result<> remove(const std::string& name) const {
+    return reported([&] { return tags_.remove(name); });
+  }
 
  private:
   Tags tags_;
@@ -111,7 +121,7 @@ class Table {
   // New columns are computed by SQL expressions or by a function, or are null.
   Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
   Result<> add_columns(const ColumnFunction& function);
-  Result<> add_columns(const ArrowSchema& nulls);
+  Result<> add_columns(const ArrowSchemaPtr& nulls);
   Result<> alter_columns(const std::vector<ColumnChange>& changes);
   Result<> drop_columns(const std::vector<std::string>& columns);
 

@@ -43,24 +43,28 @@ Result<RecordBatch> take(const Dataset& dataset, std::span<const uint64_t> ids, 
 }  // namespace
 
 Result<RecordBatch> Table::take_rows(const std::vector<uint64_t>& row_ids, const TakeOptions& options) {
-  return reported(take(TRY(current()), row_ids, options));
+  return reported([&]() -> Result<RecordBatch> { return take(TRY(current()), row_ids, options); });
 }
 
 Result<RecordBatch> Table::take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options) {
-  Dataset dataset = TRY(current());
-  return reported(take(dataset, TRY(reported(row_ids_at(dataset, offsets))), options));
+  return reported([&]() -> Result<RecordBatch> {
+    Dataset dataset = TRY(current());
+    return take(dataset, TRY(row_ids_at(dataset, offsets)), options);
+  });
 }
 
 Result<RecordBatch> Table::sample(uint64_t count, const TakeOptions& options) {
-  Dataset dataset = TRY(current());
-  uint64_t rows = TRY(reported(dataset.count_rows()));
-  // Floyd's algorithm: a uniform sample without duplicates.
-  std::unordered_set<uint64_t> drawn;
-  for (uint64_t last = rows - std::min(count, rows); last < rows; ++last)
-    if (!drawn.insert(random_below(last + 1)).second) drawn.insert(last);
-  std::vector<uint64_t> offsets(drawn.begin(), drawn.end());
-  std::ranges::sort(offsets);
-  return reported(take(dataset, TRY(reported(row_ids_at(dataset, offsets))), options));
+  return reported([&]() -> Result<RecordBatch> {
+    Dataset dataset = TRY(current());
+    uint64_t rows = TRY(dataset.count_rows());
+    // Floyd's algorithm: a uniform sample without duplicates.
+    std::unordered_set<uint64_t> drawn;
+    for (uint64_t last = rows - std::min(count, rows); last < rows; ++last)
+      if (!drawn.insert(random_below(last + 1)).second) drawn.insert(last);
+    std::vector<uint64_t> offsets(drawn.begin(), drawn.end());
+    std::ranges::sort(offsets);
+    return take(dataset, TRY(row_ids_at(dataset, offsets)), options);
+  });
 }
 
 }  // namespace tamber::db

@@ -12,8 +12,9 @@
 //     return {};
 //   }
 //
-// Functions that can fail return a Result (std::expected) and never throw. TRY unwraps its value, or returns the Error
-// from the calling function. Databases and tables are thread-safe.
+// Functions that can fail return a Result (std::expected) and never throw; what your own functions and streams throw
+// becomes an Error. TRY unwraps the value, or returns the Error from the calling function. Databases and tables are
+// thread-safe.
 //
 // The public API is the headers below and the names at the end. Everything else may change.
 #pragma once
@@ -43,7 +44,10 @@ using platform::ArrowSchema;
 using platform::ArrowSchemaPtr;
 using platform::BatchStream;
 using platform::BatchStreamPtr;
+using platform::Bitmap;
+using platform::BitmapBuilder;
 using platform::DataType;
+using platform::Metadata;
 using platform::RecordBatch;
 using platform::TimeUnit;
 using platform::TypeId;
@@ -56,7 +60,12 @@ using platform::schema;
 using platform::binary;
 using platform::boolean;
 using platform::date32;
+using platform::date64;
 using platform::decimal128;
+using platform::decimal256;
+using platform::dictionary;
+using platform::duration;
+using platform::fixed_size_binary;
 using platform::fixed_size_list;
 using platform::float16;
 using platform::float32;
@@ -66,9 +75,12 @@ using platform::int32;
 using platform::int64;
 using platform::int8;
 using platform::large_binary;
+using platform::large_list;
 using platform::large_utf8;
 using platform::list;
 using platform::struct_type;
+using platform::time32;
+using platform::time64;
 using platform::timestamp;
 using platform::uint16;
 using platform::uint32;
@@ -76,14 +88,24 @@ using platform::uint64;
 using platform::uint8;
 using platform::utf8;
 
-using platform::collect;
+// Columns from values in memory. Nulls are the zeros of a Bitmap, one bit a row; BitmapBuilder makes one.
+using platform::make_boolean;
 using platform::make_fixed;
 using platform::make_fixed_list;
 using platform::make_list;
+using platform::make_nulls;
+using platform::make_struct;
 using platform::make_text;
+using platform::with_validity;
+
+// Rows from JSON and to JSON, for small amounts.
 using platform::parse_array;
 using platform::parse_batch;
 using platform::to_json;
+
+// Streams from batches and to batches.
+using platform::collect;
+using platform::stream_of;
 
 // Parts of requests.
 using platform::AwsCredentials;

@@ -73,7 +73,7 @@ Result<napi_value> table_create(Call& call) {
   if (chosen == std::end(modes)) return fail(kError, "Table::create only supports 'overwrite' and 'create' modes");
   return call.start(database->calls(),
                     [database, name, rows = std::move(rows), mode = chosen->second]() mutable -> Result<Answer> {
-                      Rows given{rows.schema, std::move(rows.batches)};
+                      Rows given = Rows::trusted(rows.schema, std::move(rows.batches));
                       return handle(TRY(database->create_table(name, std::move(given), {.mode = mode})));
                     });
 }

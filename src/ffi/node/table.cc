@@ -131,7 +131,7 @@ Result<napi_value> table_add(Call& call) {
   auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
   if (chosen == std::end(modes)) return fail(kError, "invalid write mode " + mode);
   return start_write(call, table, [rows = std::move(rows), mode = chosen->second](db::Table& table) mutable {
-    return done(table.add({rows.schema, std::move(rows.batches)}, mode));
+    return done(table.add(Rows::trusted(rows.schema, std::move(rows.batches)), mode));
   });
 }
 
@@ -191,7 +191,7 @@ Result<napi_value> table_merge_insert(Call& call) {
   if (options.remove) options.remove_if = TRY(condition(call, 5));
   IpcFile rows = TRY(call.rows(6));
   return start_write(call, table, [rows = std::move(rows), options = std::move(options)](db::Table& table) mutable {
-    return done(table.merge_insert({rows.schema, std::move(rows.batches)}, options));
+    return done(table.merge_insert(Rows::trusted(rows.schema, std::move(rows.batches)), options));
   });
 }
 

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "platform/arrow/check.h"
 #include "platform/arrow/float16.h"
 #include "platform/arrow/utf8.h"
 
@@ -324,6 +325,7 @@ bool equal(const Array& left, const Array& right) {
 }
 
 Result<> check(const Array& array, bool text) {
+  if (!array.type) return fail(kInvalidArgument, "an array without a type");
   const DataType& type = *array.type;
   size_t rows = array.length;
   if (rows > (size_t(1) << 58)) return damaged(array, "too long");
@@ -343,6 +345,7 @@ Result<> check(const Array& array, bool text) {
   };
   auto child_rows = [&](size_t child, size_t count) -> Result<> {
     if (array.children.size() != type.fields.size()) return damaged(array, "wrong number of children");
+    if (!array.children[child]) return damaged(array, fmt::format("child {} is null", child));
     const Array& items = *array.children[child];
     if (items.length != count)
       return damaged(array, fmt::format("child {} has {} rows instead of {}", child, items.length, count));
@@ -477,11 +480,13 @@ ArrayPtr deep_copy(const Array& array) {
 
 Result<RecordBatch> RecordBatch::make(ArrowSchemaPtr schema, std::vector<ArrayPtr> columns,
                                       std::optional<size_t> num_rows) {
+  TRY(check(schema));
   if (columns.size() != schema->fields.size())
     return fail(kInvalidArgument, fmt::format("number of columns({}) must match number of fields({}) in schema",
                                               columns.size(), schema->fields.size()));
   if (columns.empty() && !num_rows)
     return fail(kInvalidArgument, "must either specify a row count or at least one column");
+  if (std::ranges::count(columns, nullptr)) return fail(kInvalidArgument, "a column is null");
   size_t rows = num_rows.value_or(columns.empty() ? 0 : columns[0]->length);
   for (size_t i = 0; i < columns.size(); ++i) {
     const ArrowField& field = *schema->fields[i];

@@ -7,6 +7,7 @@
 
 #include "platform/arrow/appender.h"
 #include "platform/arrow/calendar.h"
+#include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/decimal.h"
 #include "platform/arrow/float16.h"
@@ -194,6 +195,7 @@ std::string value_text(const Array& array, size_t row) {
 }
 
 Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view text) {
+  TRY(check(schema({item_field(type)})));
   Json json = TRY(parse(text));
   std::vector<const Json*> values;
   for (const Json& value : json) values.push_back(&value);
@@ -201,6 +203,7 @@ Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view text) {
 }
 
 Result<RecordBatch> parse_batch(const ArrowSchemaPtr& schema, std::string_view text) {
+  TRY(check(schema));
   auto rows = TRY(parse_array(struct_type(schema->fields), text));
   return RecordBatch::make(schema, rows->children, rows->length);
 }

@@ -1,4 +1,4 @@
-// Converts columns to text and JSON and back, for messages, tests and debugging.
+// Converts columns to text and JSON and back: for examples, small amounts of rows, messages and tests.
 #pragma once
 
 #include "platform/arrow/array.h"

@@ -386,6 +386,16 @@ Result<FtsQuery> fill_columns(const FtsQuery& query, std::span<const std::string
   return std::visit(Fill{columns}, query.node);
 }
 
+// Whether all boost queries have both of their parts, which are pointers.
+static bool is_complete(const FtsQuery& query) {
+  if (const auto* boost = std::get_if<BoostQuery>(&query.node))
+    return boost->positive && boost->negative && is_complete(*boost->positive) && is_complete(*boost->negative);
+  if (const auto* all = std::get_if<BooleanQuery>(&query.node))
+    return std::ranges::all_of(all->must, is_complete) && std::ranges::all_of(all->should, is_complete) &&
+           std::ranges::all_of(all->must_not, is_complete);
+  return true;
+}
+
 std::string query_text(const FtsQuery& query) {
   struct Text {
     std::string operator()(const MatchQuery& match) const { return match.terms; }
@@ -424,6 +434,7 @@ Result<std::optional<TableIndex>> find_text_index(const Dataset& dataset, std::s
 
 Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, std::optional<uint64_t> limit,
                                  const ExpressionPtr& filter, const FragmentList& fragments, float wand_factor) {
+  if (!is_complete(query)) return fail(kInvalidInput, "a boost query needs a positive and a negative query");
   std::vector<std::string> columns;
   if (has_missing_column(query))
     for (const Field& field : dataset.schema()->fields) {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/arrow/batch.h"
+#include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/text_limit.h"
@@ -107,6 +108,7 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
     if (auto saved = TRY(function.checkpoint->load_batch(key)); saved && saved->num_rows == rows.num_rows)
       return *std::move(saved);
   RecordBatch values = TRY(function.values(rows));
+  TRY(check(values, true));
   if (function.checkpoint) TRY(function.checkpoint->save_batch(key, values));
   return values;
 }

@@ -1,5 +1,11 @@
 #include "tamber/write/rows.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/arrow/batch.h"
+#include "platform/arrow/check.h"
 #include "platform/engine/spill.h"
 #include "tamber-core/error.h"
 
@@ -67,6 +73,38 @@ Result<BatchStreamPtr> Rows::read() {
   if (stream_) return std::move(stream_);
   if (kept_) return kept_->read();
   return fail(kInvalidInput, "the rows of a stream can be read only once");
+}
+
+// A batch that a program made, with the columns of `schema` in their order.
+static Result<RecordBatch> checked_batch(RecordBatch batch, const ArrowSchema& schema) {
+  TRY(check(batch, true));
+  const auto& fields = batch.schema->fields;
+  if (fields.size() != schema.fields.size())
+    return fail(kArrowSchema, fmt::format("a batch has {} columns, not {}", fields.size(), schema.fields.size()));
+  if (std::ranges::equal(fields, schema.fields, {}, &ArrowField::name, &ArrowField::name)) return batch;
+  return project(batch, schema);
+}
+
+Result<Rows> Rows::checked(Rows rows) {
+  class Checking final : public BatchStream {
+   public:
+    explicit Checking(BatchStreamPtr rows) : rows_(std::move(rows)) {}
+    const ArrowSchemaPtr& schema() const override { return rows_->schema(); }
+    Result<std::optional<RecordBatch>> next() override {
+      auto batch = TRY(catching([&] { return rows_->next(); }));
+      if (!batch) return std::nullopt;
+      return checked_batch(*std::move(batch), *schema());
+    }
+
+   private:
+    BatchStreamPtr rows_;
+  };
+
+  if (rows.trusted_) return rows;
+  TRY(check(rows.schema_));
+  for (RecordBatch& batch : rows.batches_) batch = TRY(checked_batch(std::move(batch), *rows.schema_));
+  if (rows.is_stream_) return Rows(std::make_unique<Checking>(TRY(rows.read())));
+  return rows;
 }
 
 void Rows::keep(TaskContext context) {

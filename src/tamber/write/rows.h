@@ -10,13 +10,19 @@ namespace tamber {
 class Rows {
  public:
   template <std::derived_from<BatchStream> Stream>
-  Rows(std::unique_ptr<Stream> stream) : schema_(stream->schema()), stream_(std::move(stream)) {}
+  Rows(std::unique_ptr<Stream> stream) : schema_(stream ? stream->schema() : nullptr), stream_(std::move(stream)) {}
   Rows(ArrowSchemaPtr schema, std::vector<RecordBatch> batches = {})
       : schema_(std::move(schema)), batches_(std::move(batches)) {}
   // At least one: their schema is that of the first. Braces, since the schema must be read before the batches move.
   Rows(std::vector<RecordBatch> batches)
       : Rows{batches.empty() ? platform::schema({}) : batches[0].schema, std::move(batches)} {}
   Rows(RecordBatch batch) : Rows(std::vector{std::move(batch)}) {}
+  // Batches that were validated before, which checked() lets through.
+  static Rows trusted(ArrowSchemaPtr schema, std::vector<RecordBatch> batches) {
+    Rows rows(std::move(schema), std::move(batches));
+    rows.trusted_ = true;
+    return rows;
+  }
 
   const ArrowSchemaPtr& schema() const { return schema_; }
 
@@ -26,6 +32,10 @@ class Rows {
   // For writes that read the rows several times: what a stream brings is kept in memory, up to the limit of the
   // context, then in a temporary file. The first reader must read to the end before the next one begins.
   void keep(TaskContext context);
+
+  // Validates rows that a program made: batches now, those of a stream as they are read. What the stream throws becomes
+  // an error.
+  static Result<Rows> checked(Rows rows);
 
   // The batches, if all are in memory now; else null.
   const std::vector<RecordBatch>* in_memory() const;
@@ -38,6 +48,7 @@ class Rows {
   BatchStreamPtr stream_;
   std::shared_ptr<Kept> kept_;
   bool is_stream_ = stream_ != nullptr;
+  bool trusted_ = false;
 };
 
 }  // namespace tamber
