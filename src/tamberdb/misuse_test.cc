@@ -1,6 +1,10 @@
 // Mistakes of programs end in errors: exceptions from their functions, null pointers, and rows that don't fit together.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "platform/base/random.h"
 #include "tamberdb/tamber.h"
 
 namespace tamber::db {
@@ -118,6 +122,15 @@ TEST_F(Misuse, BatchesMayHaveTheirColumnsInAnotherOrder) {
   EXPECT_EQ(table->count_rows("a = 'a2' AND b = 'b2'"), 2u);
   both[1] = parse_batch(schema({field("a", utf8())}), R"([{"a": "a3"}])").value();
   EXPECT_FALSE(table->add(both));
+}
+
+TEST_F(Misuse, AFileIsNoDatabase) {
+  auto file = std::filesystem::path(testing::TempDir()) / make_uuid_text();
+  std::ofstream(file) << "text";
+  auto database = Database::connect(file);
+  std::filesystem::remove(file);
+  ASSERT_FALSE(database);
+  EXPECT_TRUE(database.error().is(kCreateDir)) << database.error().display();
 }
 
 TEST_F(Misuse, RequestsThatMakeNoSenseAreInvalid) {

@@ -70,7 +70,10 @@ Result<> make_directories(const StorePath& path, bool durable) {
     TRY(make_directories(path.parent(), durable));
     made = ::mkdir(name.c_str(), 0777);
   }
-  if (made != 0 && errno != EEXIST) return std::unexpected(file_error(path, "creating the directory", errno));
+  int error = made == 0 ? 0 : errno;
+  struct stat there = {};
+  if (error == EEXIST && (::stat(name.c_str(), &there) != 0 || S_ISDIR(there.st_mode))) error = 0;
+  if (error != 0) return std::unexpected(file_error(path, "creating the directory", error));
   return made == 0 && durable ? TRY(Directory::open(path.parent())).sync() : Result<>();
 }
 
