@@ -53,15 +53,6 @@ table::IndexMetadata to_message(const IndexMetadata& index) {
   return message;
 }
 
-namespace {
-
-// Other indexes only make searches faster. This one has the settings of the search.
-bool is_text_index(const IndexMetadata& index) {
-  return index.details && index.details->type_url.ends_with(".InvertedIndexDetails");
-}
-
-}  // namespace
-
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
                              const std::vector<Fragment>& fragments) {
   auto ids = schema.field_ids();
@@ -71,7 +62,7 @@ void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& 
   std::erase_if(indices, [&](const IndexMetadata& index) {
     if (index.name == kFragmentReuseIndex) return false;
     return !std::ranges::all_of(index.fields, [&](int32_t id) { return fields.contains(id); }) ||
-           (index.fragment_bitmap && !index.fragment_bitmap->intersects(present) && !is_text_index(index));
+           (index.fragment_bitmap && !index.fragment_bitmap->intersects(present));
   });
 }
 

@@ -36,7 +36,7 @@ table::IndexMetadata to_message(const IndexMetadata& index);
 Result<Uuid> from_message(const table::Uuid& message);
 table::Uuid to_message(const Uuid& uuid);
 
-// Drops indexes that have lost one of their fields or all their fragments. Text searches need theirs, so it stays.
+// Drops indexes that have lost one of their fields or all their fragments.
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
                              const std::vector<Fragment>& fragments);
 

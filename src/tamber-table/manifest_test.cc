@@ -162,18 +162,13 @@ TEST(IndexMetadata, GoesWithItsColumnsAndRows) {
       {.fields = {1}, .name = "kept", .fragment_bitmap = RoaringBitmap{3, 4}},
       {.fields = {1, 2}, .name = "lost column"},
       {.fields = {1}, .name = "lost rows", .fragment_bitmap = RoaringBitmap{3}},
-      {.fields = {1},
-       .name = "text without rows",
-       .fragment_bitmap = RoaringBitmap{3},
-       .details = IndexDetails{"/tamber.table.InvertedIndexDetails", ""}},
       {.fields = {1}, .name = "unknown rows"},
       {.fields = {9}, .name = std::string(kFragmentReuseIndex), .fragment_bitmap = RoaringBitmap{3}},
   };
   retain_relevant_indices(indices, *schema_of({{"a", 1}}), {{.id = 4}});
   std::vector<std::string> names;
   for (const auto& index : indices) names.push_back(index.name);
-  EXPECT_EQ(names,
-            (std::vector<std::string>{"kept", "text without rows", "unknown rows", std::string(kFragmentReuseIndex)}));
+  EXPECT_EQ(names, (std::vector<std::string>{"kept", "unknown rows", std::string(kFragmentReuseIndex)}));
 }
 
 }  // namespace

@@ -145,20 +145,6 @@ TEST_F(Searches, OfTextsHaveALimitOfTheirOwn) {
   EXPECT_EQ(table_->find(request)->num_rows(), 1u);
 }
 
-// Text searches need an index, so it stays when none of its rows is left.
-TEST_F(Searches, OfTextsGoOnAfterEveryRowChanged) {
-  ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
-  SearchRequest request{.columns = {{"id"}}, .text_query = FtsQuery{MatchQuery{.terms = "hat"}}};
-  ASSERT_TRUE(table_->update({}, {{"name", "'red hat'"}}));
-  EXPECT_EQ(table_->find(request)->num_rows(), 4u);
-  ASSERT_TRUE(table_->optimize_indices());
-  EXPECT_EQ(table_->index_statistics("name_idx").value()->num_indexed_rows, 4u);
-  ASSERT_TRUE(table_->delete_rows("true"));
-  EXPECT_EQ(table_->find(request)->num_rows(), 0u);
-  ASSERT_TRUE(table_->add(parse_batch(columns_, R"([{"id": 5, "name": "hat"}])").value()));
-  EXPECT_EQ(table_->find(request)->num_rows(), 1u);
-}
-
 TEST_F(Searches, SayWhatTheyDo) {
   ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
   SearchRequest request{.filter = "id > 1", .query_vectors = {{0, 0}}};

@@ -126,8 +126,8 @@ class Table {
   Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
-  // none of the rows is left that it was built for, because they were deleted or updated, an index goes too; only
-  // full-text indexes stay.
+  // none of the rows is left that it was built for, because they were deleted or updated, the index goes too: create it
+  // again then, since text searches need one.
   Result<> create_index(const CreateIndexRequest& request);
   Result<> drop_index(const std::string& name);
   Result<std::vector<IndexSummary>> list_indices();
