@@ -68,8 +68,8 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     return path.join(home, name);
   };
   fs.mkdirSync(path.join(home, '.aws'));
-  const config = `[profile program]\ncredential_process = cat ${file('program.json', JSON.stringify({
-    Version: 1, AccessKeyId: 'program', SecretAccessKey: secret, SessionToken: token }))}
+  const config = `[profile program]\ncredential_process = cat "${file('program.json', JSON.stringify({
+    Version: 1, AccessKeyId: 'program', SecretAccessKey: secret, SessionToken: token }))}"
     [profile login]\nsso_session = corp\nsso_account_id = 1\nsso_role_name = reader\n[sso-session corp]\nsso_region = r
     [profile role]\nrole_arn = arn:role\nrole_session_name = WebIdentity\nsource_profile = work\n`;
   file('.aws/config', config);
