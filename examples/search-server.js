@@ -143,8 +143,10 @@ async function serve() {
     response.writeHead(status, { 'content-type': html ? 'text/html; charset=utf-8' : 'application/json' });
     response.end(html ? content : JSON.stringify(content));
   });
-  server.listen(Number(process.env.PORT ?? 8080), '127.0.0.1', () =>
-    console.log(`Search at http://localhost:${server.address().port}`));
+  server.listen(Number(process.env.PORT ?? 8080), '127.0.0.1', () => {
+    const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
+    console.log(`Search at http://localhost:${port}`);
+  });
   setInterval(() => tidy(table).catch(console.error), 24 * 60 * 60_000).unref();
 }
 
