@@ -57,6 +57,8 @@ Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, co
                                                 const Schema& written) {
   if (saved.files.empty()) return std::nullopt;
   Fragment now = fragment.record();
+  // The file has no values for rows that were deleted then, and a restored version may have these rows again.
+  if (saved.deletion_file && saved.deletion_file != now.deletion_file) return std::nullopt;
   now.files.push_back(saved.files.back());
   // New field ids follow the highest one in the table. That may have changed: up when others added columns, and down
   // when the last file with a dropped column went.
