@@ -604,7 +604,7 @@ TEST(File, BatchesHaveAsManyRowsAsFit) {
   struct Case {
     RowSelection rows;
     uint64_t position;
-    uint32_t most_rows, expected;
+    uint32_t max_rows, expected;
   } cases[] = {
       {RowSelection::range(0, 10'000), 0, 5000, 250},
       {RowSelection::range(0, 10'000), 0, 100, 100},
@@ -614,8 +614,8 @@ TEST(File, BatchesHaveAsManyRowsAsFit) {
       {RowSelection::offsets({5, 1001, 1002, 1003, 1004, 1005}), 1, 5, 4},
       {RowSelection::ranges({{5, 7}, {1000, 1010}}), 1, 9, 5},
   };
-  for (const auto& [rows, position, most_rows, expected] : cases)
-    EXPECT_EQ(sizes.rows_within(5000, rows, position, most_rows), expected) << rows.text();
+  for (const auto& [rows, position, max_rows, expected] : cases)
+    EXPECT_EQ(sizes.rows_within(5000, rows, position, max_rows), expected) << rows.text();
   EXPECT_EQ(sizes.rows_within(500, RowSelection::from(1000), 0, 9), 1u) << "a row that is too large comes alone";
 }
 

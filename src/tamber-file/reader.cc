@@ -281,9 +281,9 @@ struct FileRead::Plan {
   }
 };
 
-std::optional<FileBatch> FileRead::next(uint32_t most_rows) {
+std::optional<FileBatch> FileRead::next(uint32_t max_rows) {
   if (at_ == num_rows_) return std::nullopt;
-  auto rows = static_cast<uint32_t>(std::min<uint64_t>(std::min(batch_size_, most_rows), num_rows_ - at_));
+  auto rows = static_cast<uint32_t>(std::min<uint64_t>(std::min(batch_size_, max_rows), num_rows_ - at_));
   uint64_t begin = at_;
   at_ += rows;
   if (!plan_->offsets.empty())

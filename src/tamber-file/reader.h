@@ -52,8 +52,8 @@ struct FileBatch {
 // returned stay valid without this object.
 class FileRead {
  public:
-  // `most_rows` can make this batch smaller than the others. Returns nullopt at the end.
-  std::optional<FileBatch> next(uint32_t most_rows = UINT32_MAX);
+  // `max_rows` can make this batch smaller than the others. Returns nullopt at the end.
+  std::optional<FileBatch> next(uint32_t max_rows = UINT32_MAX);
   uint64_t num_rows() const { return num_rows_; }
 
  private:

@@ -47,20 +47,20 @@ void RowSizes::add(const RowSizes& columns, uint64_t times) {
   }
 }
 
-uint32_t RowSizes::rows_within(uint64_t most_bytes, const RowSelection& rows, uint64_t position,
-                               uint32_t most_rows) const {
+uint32_t RowSizes::rows_within(uint64_t max_bytes, const RowSelection& rows, uint64_t position,
+                               uint32_t max_rows) const {
   uint64_t count = 0;
   auto next = bytes_.begin();
-  while (count < most_rows) {
+  while (count < max_rows) {
     auto [row, neighbours] = run_at(rows, position + count);
     if (next == bytes_.begin() || std::prev(next)->first > row || (next != bytes_.end() && next->first <= row))
       next = bytes_.upper_bound(row);
     uint64_t bytes = std::max<uint64_t>(std::prev(next)->second, 1);
     uint64_t alike = std::min(neighbours, next == bytes_.end() ? UINT64_MAX : next->first - row);
-    uint64_t taken = std::min({alike, most_bytes / bytes, most_rows - count});
+    uint64_t taken = std::min({alike, max_bytes / bytes, max_rows - count});
     if (taken == 0) break;
     count += taken;
-    most_bytes -= taken * bytes;
+    max_bytes -= taken * bytes;
   }
   return static_cast<uint32_t>(std::max<uint64_t>(count, 1));
 }

@@ -16,8 +16,8 @@ class RowSizes {
   // Adds the sizes of other columns of the same rows, multiplied by `times`.
   void add(const RowSizes& columns, uint64_t times = 1);
 
-  // How many of the selected rows, starting with the one at `position`, fit into `most_bytes`: 1 to `most_rows`.
-  uint32_t rows_within(uint64_t most_bytes, const RowSelection& rows, uint64_t position, uint32_t most_rows) const;
+  // How many of the selected rows, starting with the one at `position`, fit into `max_bytes`: 1 to `max_rows`.
+  uint32_t rows_within(uint64_t max_bytes, const RowSelection& rows, uint64_t position, uint32_t max_rows) const;
 
  private:
   std::map<uint64_t, uint64_t>::iterator split(uint64_t row);

@@ -41,19 +41,17 @@ struct FrameV2 final : FileWriter::Frame {
       : Frame(std::move(object), std::move(schema)),
         format(format),
         version(resolve(options.version)),
-        memory(options.memory ? options.memory : writer_memory()) {
+        buffered(options.memory ? options.memory : writer_memory()) {
     for (const Field* field : format.columns(this->schema))
       column_of_field.emplace_back(field->id, column_of_field.size());
     stored.resize(column_of_field.size());
     columns = format.write(this->schema, {options.column_cache_bytes, options.max_page_bytes}, add_bytes());
   }
-  ~FrameV2() override { memory->release(reserved); }
 
   const FileFormat& format;
   FileVersion version;
+  MemoryReservation buffered;  // rows that wait in `columns`
   std::unique_ptr<ColumnWriter> columns;
-  const std::shared_ptr<MemoryPool> memory;
-  uint64_t reserved = 0;  // in `memory`
   std::vector<file::ColumnMetadata> stored;
   std::vector<std::pair<int32_t, uint32_t>> column_of_field;
   std::vector<std::pair<uint64_t, uint64_t>> global_buffers;
@@ -141,15 +139,8 @@ struct FrameV2 final : FileWriter::Frame {
   }
 
   Result<> keep_to_budget() {
-    while (!reserve(columns->buffered_bytes())) TRY(columns->flush_largest(add_pages()));
+    while (!buffered.resize(columns->buffered_bytes())) TRY(columns->flush_largest(add_pages()));
     return {};
-  }
-
-  bool reserve(uint64_t bytes) {
-    if (bytes > reserved && !memory->reserve(bytes - reserved)) return false;
-    if (bytes < reserved) memory->release(reserved - bytes);
-    reserved = bytes;
-    return true;
   }
 
   Result<uint32_t> add_global_buffer(const Buffer& bytes) override {

@@ -119,7 +119,7 @@ Result<ManifestLocation> Versions::latest() const {
 
 std::optional<int64_t> Versions::last_change() const {
   // Only needed on local disks: their listings are not sorted, so all names have to be read.
-  if (store_->traits().remote || store_->traits().lists_in_order) return std::nullopt;
+  if (!store_->traits().on_disk()) return std::nullopt;
   return platform::last_change(versions_folder(base_));
 }
 
@@ -233,16 +233,16 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
   return versions;
 }
 
-Result<std::shared_ptr<DirectoryHandle>> Versions::hold(WhenStalled stalled) const {
+Result<std::shared_ptr<DirectoryHandle>> Versions::lock_shared(WhenStalled stalled) const {
   struct Held {
     std::unique_ptr<DirectoryHandle> folder;
     std::optional<FolderLock> lock;
   };
   StorePath path = versions_folder(base_);
-  auto folder = TRY(store_->client().hold(path));
+  auto folder = TRY(store_->client().open_directory(path));
   if (!folder && store_->traits().remote) return nullptr;
   if (!folder) return std::make_shared<SharedInMemory>(store_, base_);
-  auto lock = FolderLock::share(path);
+  auto lock = FolderLock::lock_shared(path);
   if (!lock && (stalled == WhenStalled::Fail || !lock.error().is(kTimedOut)))
     return std::unexpected(std::move(lock).error());
   auto held = std::make_shared<Held>(std::move(folder));
@@ -250,18 +250,18 @@ Result<std::shared_ptr<DirectoryHandle>> Versions::hold(WhenStalled stalled) con
   return std::shared_ptr<DirectoryHandle>(held, held->folder.get());
 }
 
-Result<std::optional<ExclusiveVersions>> Versions::hold_alone(std::chrono::milliseconds patience) const {
-  auto folder = TRY(store_->client().hold(versions_folder(base_)));
+Result<std::optional<ExclusiveVersions>> Versions::lock_exclusive(std::chrono::milliseconds patience) const {
+  auto folder = TRY(store_->client().open_directory(versions_folder(base_)));
   if (!folder && store_->traits().remote) return std::nullopt;
   if (!folder) return ExclusiveVersions(store_, lock_of(store_->client(), base_));
-  auto lock = TRY(FolderLock::alone(versions_folder(base_), patience));
+  auto lock = TRY(FolderLock::lock_exclusive(versions_folder(base_), patience));
   if (!lock) return std::nullopt;
   return ExclusiveVersions(*std::move(lock));
 }
 
-Result<std::shared_ptr<DirectoryHandle>> Versions::begin() const {
+Result<std::shared_ptr<DirectoryHandle>> Versions::create_folder() const {
   TRY(store_->client().make_directory(versions_folder(base_)));
-  return TRY(store_->client().hold(versions_folder(base_), true));
+  return TRY(store_->client().open_directory(versions_folder(base_), true));
 }
 
 Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, const std::vector<IndexMetadata>& indices,
@@ -370,7 +370,7 @@ Result<> Versions::drop() const {
   if (!store_->traits().remote) {
     // On disk the folder is moved away first, so writers can't interfere.
     std::optional<ExclusiveVersions> alone;
-    if (store_->traits().lists_in_order) alone = TRY(hold_alone({}));
+    if (!store_->traits().on_disk()) alone = TRY(lock_exclusive({}));
     return store_->remove_directory(base_);
   }
   // List first, then remove: once the versions are gone, a new table may be created in the same place.

@@ -96,7 +96,7 @@ class Versions {
   // be the newest. False if it has, or if that is not known. Doesn't notice if another table has replaced this one.
   bool is_still_newest(const ManifestLocation& version) const;
 
-  // What hold() does if another process has an exclusive lock and makes no progress for 10 s.
+  // What lock_shared() does if another process has an exclusive lock and makes no progress for 10 s.
   enum class WhenStalled {
     GoOn,  // continue without the lock: safe for versions that are based on the newest one
     Fail,  // with kTimedOut: for callers that need an older version to stay
@@ -105,13 +105,14 @@ class Versions {
   // locks. Fails with kObjectNotFound if the table is gone. While the lock is held, no version is removed; and what is
   // published through the returned handle can't end up in another table that was created in the same place. Hold it
   // only briefly, never twice at a time, and release it on the same thread.
-  Result<std::shared_ptr<DirectoryHandle>> hold(WhenStalled stalled = WhenStalled::GoOn) const;
+  Result<std::shared_ptr<DirectoryHandle>> lock_shared(WhenStalled stalled = WhenStalled::GoOn) const;
   // Takes an exclusive lock, for removing versions. Returns nullopt where there are no locks: remote stores, and some
   // file systems. Fails with kTimedOut if it doesn't get the lock within `patience`; new shared locks have to wait
   // meanwhile.
-  Result<std::optional<ExclusiveVersions>> hold_alone(std::chrono::milliseconds patience) const;
-  // Creates the folder of a new table, and returns it like hold(). If nothing is written into it, it is removed again.
-  Result<std::shared_ptr<DirectoryHandle>> begin() const;
+  Result<std::optional<ExclusiveVersions>> lock_exclusive(std::chrono::milliseconds patience) const;
+  // Creates the folder of a new table and opens it; null for remote stores. If nothing is written into it, releasing
+  // the handle removes it again.
+  Result<std::shared_ptr<DirectoryHandle>> create_folder() const;
 
   // Publishes a version atomically and durably. Returns nullopt if the version exists already; if an answer of the
   // store was lost, that can be this very one. After kUnknownOutcome the version may exist, after any other error it

@@ -49,7 +49,7 @@ Result<NearestQuery> nearest_query(const VectorType& type, const SearchRequest& 
                       .range = {request.lower_bound, request.upper_bound},
                       .use_index = request.use_index || request.fast_search,
                       .partitions = request.minimum_nprobes,
-                      .most_partitions = request.maximum_nprobes,
+                      .max_partitions = request.maximum_nprobes,
                       .refine = request.refine_factor,
                       .ef_search = request.ef,
                       .only_indexed = request.fast_search};

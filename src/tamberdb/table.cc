@@ -25,7 +25,7 @@ std::string text_of(std::chrono::nanoseconds time) {
   return fmt::format("{}ns", time.count());
 }
 
-// Failures of a search that runs, as this floor reports them.
+// Converts the errors of a running search to those of the public API.
 class ReportingStream final : public BatchStream {
  public:
   explicit ReportingStream(BatchStreamPtr stream) : stream_(std::move(stream)) {}
@@ -51,7 +51,8 @@ Result<Dataset> Table::current() {
   Dataset latest = TRY(reported([&] { return dataset.latest(); }));
   install(latest, dataset);
   lock.lock();
-  // While nothing is new everybody looks, so that a change shows at once after a quiet time.
+  // The interval starts only when there was a new version. Until then each read checks, so that the next one is seen at
+  // once.
   if (latest.manifest() != dataset.manifest()) loaded_ = std::max(loaded_, now);
   return dataset_;
 }
@@ -59,8 +60,8 @@ Result<Dataset> Table::current() {
 void Table::install(Dataset dataset, const Dataset& before) {
   std::lock_guard lock(mutex_);
   if (pinned_) return;
-  // Somebody else may have moved on further meanwhile. If nobody did, an older version is that of a new table, made in
-  // the place of one that was dropped.
+  // Another thread may have installed a newer version meanwhile. If not, take `dataset` even if its version is lower:
+  // it belongs to a new table, created after this one was dropped.
   if (dataset_.manifest() == before.manifest() || dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
 }
 
@@ -79,7 +80,7 @@ Result<Dataset> Table::writable() {
   return current();
 }
 
-// Another write may take long, so this one can be cancelled while it waits.
+// Writes may take long, so waiting for one can be cancelled.
 Result<std::unique_lock<std::timed_mutex>> Table::lock_writes() {
   std::unique_lock lock(writer_, std::defer_lock);
   while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(Stop::current().check());
@@ -91,7 +92,7 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   return reported([&]() -> Result<uint64_t> {
     auto lock = TRY(lock_writes());
     const Dataset before = TRY(writable());
-    // It would fail in the end, but leave a folder that looks like a table.
+    // A write to a dropped table fails anyway, but would leave a folder that looks like a table.
     TRY(before.check_not_dropped());
     Dataset newest = before;
     Result<Dataset> written = write_to_newest(newest, limits, write);
@@ -100,7 +101,7 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
       install(*std::move(written), before);
       return version;
     }
-    // The next write through this table must not start from before the other's.
+    // After a conflict, load the newest version, so that the next write starts from it.
     const Error& error = written.error();
     if (is_conflict(error) || error.is(kTooMuchWriteContention)) install(TRY(latest_unless_dropped(newest)), before);
     return std::unexpected(error);
@@ -184,7 +185,7 @@ Result<TableStatistics> Table::statistics() {
   return reported([&]() -> Result<TableStatistics> { return table_statistics(TRY(current())); });
 }
 
-// Nothing else may tell a table that others have cleaned up the version that it is at.
+// Runs a read. If another process has cleaned up this version, runs it again on the newest one.
 template <class Read>
 std::invoke_result_t<Read, const Dataset&> Table::read(Read&& read) {
   Dataset dataset = TRY(current());
@@ -293,7 +294,7 @@ Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& opt
   WriteResult result;
   CancellationScope limit(options.timeout ? Stop::within(*options.timeout) : Stop::current());
   const auto deadline = Stop::current().deadline;
-  // tamber::merge_insert() repeats itself, by the limits of the options.
+  // No retries here: tamber::merge_insert() repeats itself, within the limits of the options.
   auto version = write(
       [&](const Dataset& dataset) -> Result<Dataset> {
         Rows sound = TRY(Rows::checked(std::move(rows)));

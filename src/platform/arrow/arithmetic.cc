@@ -124,7 +124,7 @@ Result<Datum> arithmetic(Arithmetic how, const Datum& left, const Datum& right) 
   if ((left.repeated && left.array->is_null(0)) || (right.repeated && right.array->is_null(0)))
     return Datum{make_nulls(type, rows), repeated};
   Bitmap validity =
-      both(left.repeated ? Bitmap() : left.array->validity, right.repeated ? Bitmap() : right.array->validity);
+      bitmap_and(left.repeated ? Bitmap() : left.array->validity, right.repeated ? Bitmap() : right.array->validity);
   Result<ArrayPtr> result = unsupported(*a, *b);
   if (a->id == TypeId::Decimal128)
     result = compute_rows<Int128>(how, left, right, rows, type, validity);

@@ -100,7 +100,7 @@ void push_nulls_down(const Array& side, const Bitmap& joined, std::vector<ArrowF
   if (side.length - side.null_count() == valid) return;
   for (size_t i = 0; i < members.size(); ++i) {
     if (members[i]->type->id != TypeId::Null)
-      members[i] = with_validity(*members[i], both(members[i]->validity, side.validity));
+      members[i] = with_validity(*members[i], bitmap_and(members[i]->validity, side.validity));
     fields[i] = fields[i]->with_nullable(true);
   }
 }

@@ -48,7 +48,7 @@ Bitmap BitmapBuilder::finish() && {
   return Bitmap(std::move(bytes_).freeze(), 0, length);
 }
 
-Bitmap both(const Bitmap& left, const Bitmap& right) {
+Bitmap bitmap_and(const Bitmap& left, const Bitmap& right) {
   if (!left.present()) return right;
   if (!right.present()) return left;
   return combine_bits(left, right, [](uint64_t a, uint64_t b) { return a & b; });

@@ -95,7 +95,7 @@ class BitmapBuilder {
 };
 
 // Bitwise AND. An absent bitmap counts as all set; the result is absent if both are.
-Bitmap both(const Bitmap& left, const Bitmap& right);
+Bitmap bitmap_and(const Bitmap& left, const Bitmap& right);
 // Combines two present bitmaps of equal length word by word: combine(uint64_t, uint64_t) -> uint64_t.
 template <class Combine>
 Bitmap combine_bits(const Bitmap& left, const Bitmap& right, Combine&& combine) {

@@ -220,7 +220,8 @@ Result<Datum> compare(Comparison how, const Datum& left, const Datum& right) {
   }
   auto bits =
       moments ? compare_moments(how, a, b, right.repeated, rows) : TRY(compare_values(how, a, b, right.repeated, rows));
-  return Datum{make_boolean(std::move(bits), right.repeated ? a.validity : both(a.validity, b.validity)), repeated};
+  return Datum{make_boolean(std::move(bits), right.repeated ? a.validity : bitmap_and(a.validity, b.validity)),
+               repeated};
 }
 
 Result<RowOrder> row_order(const Array& left, const Array& right) {

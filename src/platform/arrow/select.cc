@@ -294,7 +294,7 @@ Result<ArrayPtr> take(const Array& values, const Array& rows) {
   if (values.length == 0) return make_nulls(values.type, rows.length);
   auto taken = TRY(take(values, positions));
   if (taken->type->id == TypeId::Null) return taken;
-  return with_validity(*taken, both(taken->validity, rows.validity));
+  return with_validity(*taken, bitmap_and(taken->validity, rows.validity));
 }
 
 Result<RecordBatch> take(const RecordBatch& batch, std::span<const uint32_t> rows) {
@@ -317,7 +317,7 @@ Result<RecordBatch> filter(const RecordBatch& batch, const Bitmap& keep) {
   return result;
 }
 
-Bitmap selected(const Array& condition) { return both(condition.bits, condition.validity); }
+Bitmap selected(const Array& condition) { return bitmap_and(condition.bits, condition.validity); }
 
 Result<ArrayPtr> concat(std::span<const ArrayPtr> arrays) {
   if (arrays.empty()) return fail(kCompute, "concat requires input of at least one array");

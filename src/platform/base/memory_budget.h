@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstddef>
 #include <memory>
+#include <utility>
 
 namespace tamber::platform {
 
@@ -30,6 +31,28 @@ class MemoryPool {
   const size_t limit_, own_;
   MemoryPool* const shared_;
   std::atomic<size_t> used_ = 0;
+};
+
+// Memory that is reserved in a pool until the destructor runs (RAII). Without a pool there is no limit. Not
+// thread-safe.
+class MemoryReservation {
+ public:
+  explicit MemoryReservation(std::shared_ptr<MemoryPool> pool) : pool_(std::move(pool)) {}
+  MemoryReservation(const MemoryReservation&) = delete;
+  ~MemoryReservation() { resize(0); }
+
+  // Returns false, and changes nothing, if the pool has not enough left.
+  bool resize(size_t bytes) {
+    if (pool_ && bytes > bytes_ && !pool_->reserve(bytes - bytes_)) return false;
+    if (pool_ && bytes < bytes_) pool_->release(bytes_ - bytes);
+    bytes_ = bytes;
+    return true;
+  }
+  bool grow(size_t bytes) { return resize(bytes_ + bytes); }
+
+ private:
+  const std::shared_ptr<MemoryPool> pool_;
+  size_t bytes_ = 0;
 };
 
 // A new pool for one query or one index build: for rows that it collects before it spills them. All of these share a

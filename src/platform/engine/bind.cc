@@ -111,7 +111,7 @@ class Computed final : public BoundExpression {
   // Looks up the result of each row's entry.
   static ArrayPtr look_up(const Array& answers, const Array& keys) {
     Bitmap valid = keys.validity;
-    if (answers.null_count() > 0) valid = both(valid, look_up(answers.validity, keys));
+    if (answers.null_count() > 0) valid = bitmap_and(valid, look_up(answers.validity, keys));
     return make_boolean(look_up(answers.bits, keys), std::move(valid));
   }
   static Bitmap look_up(const Bitmap& answers, const Array& keys) {
@@ -652,13 +652,13 @@ class Binder {
     size_t index = found - parent.fields.begin();
     auto type = (*found)->type;
     bool nullable = args[0]->nullable() || (*found)->nullable;
-    return finish(e, type, nullable, std::move(args), Kept,
-                  [index](std::span<const Datum> values, size_t) -> Result<Datum> {
-                    const Array& parent = *values[0].array;
-                    const ArrayPtr& child = parent.children[index];
-                    if (!parent.validity.present()) return Datum{child, values[0].repeated};
-                    return Datum{with_validity(*child, both(parent.validity, child->validity)), values[0].repeated};
-                  });
+    return finish(
+        e, type, nullable, std::move(args), Kept, [index](std::span<const Datum> values, size_t) -> Result<Datum> {
+          const Array& parent = *values[0].array;
+          const ArrayPtr& child = parent.children[index];
+          if (!parent.validity.present()) return Datum{child, values[0].repeated};
+          return Datum{with_validity(*child, bitmap_and(parent.validity, child->validity)), values[0].repeated};
+        });
   }
 
   const ArrowSchema& schema_;

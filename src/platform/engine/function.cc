@@ -41,7 +41,7 @@ Result<TypePtr> text_type(std::string_view name, const Argument& argument) {
 Bitmap all_valid(std::span<const Datum> arguments) {
   Bitmap valid;
   for (const Datum& argument : arguments)
-    if (!argument.repeated) valid = both(valid, argument.array->validity);
+    if (!argument.repeated) valid = bitmap_and(valid, argument.array->validity);
   return valid;
 }
 

@@ -121,7 +121,7 @@ Result<Function> choose_has(std::string_view name, std::span<const Argument> arg
       Bitmap result = std::move(all).finish();
       for (size_t i = 0; i < wanted->length && wanted->null_count() == 0; ++i) {
         auto found = TRY(compare(Comparison::Equal, {lists.items()}, Datum::value(wanted->slice(i, 1)))).array;
-        result = both(result, any_item(lists, selected(*found), rows));
+        result = bitmap_and(result, any_item(lists, selected(*found), rows));
       }
       return make_boolean(std::move(result), valid);
     }

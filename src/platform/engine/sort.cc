@@ -158,7 +158,7 @@ class SortStream final : public BatchStream {
         auto run = TRY(ordered(std::exchange(held, {})));
         runs.push_back(context_.memory ? TRY(spill(*run)) : std::move(run));
         rows = bytes = 0;
-        reserved_.release();
+        reserved_.resize(0);
         reserved_.grow(size);
       }
       rows += batch->num_rows;
@@ -168,8 +168,7 @@ class SortStream final : public BatchStream {
         held = {TRY(sorted(schema_, held, keys_, fetch_))};
         rows = held[0].num_rows;
         bytes = sliced_size(held[0]);
-        reserved_.release();
-        reserved_.grow(bytes);
+        reserved_.resize(bytes);
       }
     }
     input = nullptr;
@@ -205,7 +204,7 @@ class SortStream final : public BatchStream {
   std::vector<SortKey> keys_;
   std::optional<uint64_t> fetch_;
   TaskContext context_;
-  Reservation reserved_;
+  MemoryReservation reserved_;
   BatchStreamPtr output_;
 };
 

@@ -1,32 +1,9 @@
-// Spill to disk: for operators whose rows don't fit into their memory budget.
+// Spill to disk: for operators whose rows don't fit into their memory budget (platform/base/memory_budget.h).
 #pragma once
 
 #include "platform/arrow/ipc.h"
-#include "platform/base/memory_budget.h"
 
 namespace tamber::platform {
-
-// RAII reservation in a memory pool.
-class Reservation {
- public:
-  explicit Reservation(std::shared_ptr<MemoryPool> pool) : pool_(std::move(pool)) {}
-  Reservation(const Reservation&) = delete;
-  ~Reservation() { release(); }
-  // False when the pool has no more; without a pool there is no limit.
-  bool grow(size_t bytes) {
-    if (pool_ && !pool_->reserve(bytes)) return false;
-    bytes_ += bytes;
-    return true;
-  }
-  void release() {
-    if (pool_) pool_->release(bytes_);
-    bytes_ = 0;
-  }
-
- private:
-  std::shared_ptr<MemoryPool> pool_;
-  size_t bytes_ = 0;
-};
 
 // Batches on disk that are read back in order. The file has no name, so it disappears with its owner, even after a
 // crash.

@@ -86,8 +86,8 @@ class HttpClient {
   class Connection;
 
   const HttpOptions options_;
-  int certificates_ = -1;
-  std::string trusted_;  // path of that file
+  int certificates_ = -1;  // descriptor of an in-memory file with the proxy's certificate; -1: none
+  std::string trusted_;    // path of that file
   std::mutex mutex_;
   std::deque<std::unique_ptr<Connection>> idle_;  // most recently used last
 };

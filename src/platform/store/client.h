@@ -44,6 +44,9 @@ struct StoreTraits {
   bool unreliable_conditional_put = false;  // conditional puts may be ignored: some servers do that
   size_t at_once = 64;                      // limit of concurrent requests
   uint64_t block_size = 65536;              // reads with a smaller gap are coalesced into one
+
+  // Whether this is the local file system, which has directories, locks and modification times.
+  bool on_disk() const { return !remote && !lists_in_order; }
 };
 
 struct ObjectInfo {
@@ -133,7 +136,7 @@ class StoreClient {
   // Opens a directory. kObjectNotFound if it is missing; null from stores without real directories. With
   // `remove_if_unused`, releasing the handle removes the directory and its parent if they are empty, unless something
   // was put.
-  virtual Result<std::unique_ptr<DirectoryHandle>> hold(const StorePath&, bool /*remove_if_unused*/ = false) {
+  virtual Result<std::unique_ptr<DirectoryHandle>> open_directory(const StorePath&, bool /*remove_if_unused*/ = false) {
     return nullptr;
   }
 

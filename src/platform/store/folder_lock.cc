@@ -41,7 +41,7 @@ std::unexpected<Error> still_held(const StorePath& path) {
 
 // Writer-preferring lock: readers briefly take the parent's lock, so a waiting writer can keep new readers out.
 
-Result<FolderLock> FolderLock::share(const StorePath& path) {
+Result<FolderLock> FolderLock::lock_shared(const StorePath& path) {
   auto last = Clock::now() + std::chrono::seconds(10);
   Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
   for (const Descriptor* one : {&gate, &folder})
@@ -49,7 +49,7 @@ Result<FolderLock> FolderLock::share(const StorePath& path) {
   return FolderLock(path, std::move(folder));
 }
 
-Result<std::optional<FolderLock>> FolderLock::alone(const StorePath& path, std::chrono::milliseconds timeout) {
+Result<std::optional<FolderLock>> FolderLock::lock_exclusive(const StorePath& path, std::chrono::milliseconds timeout) {
   auto last = Clock::now() + timeout;
   Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
   for (const Descriptor* one : {&gate, &folder}) {

@@ -13,10 +13,10 @@ class FolderLock {
  public:
   // Shared lock. Waits for an exclusive lock to be released, but only for some seconds, since its process may be
   // suspended: kTimedOut. On file systems without locks it succeeds without locking.
-  static Result<FolderLock> share(const StorePath& folder);
+  static Result<FolderLock> lock_shared(const StorePath& folder);
   // Exclusive lock. New shared locks wait while this one waits; kTimedOut if existing ones are held for longer than
   // `timeout`. nullopt on file systems without locks.
-  static Result<std::optional<FolderLock>> alone(const StorePath& folder, std::chrono::milliseconds timeout);
+  static Result<std::optional<FolderLock>> lock_exclusive(const StorePath& folder, std::chrono::milliseconds timeout);
 
   // Removes a file from the locked folder, even if another folder has taken its name since.
   Result<> remove(std::string_view name) const;

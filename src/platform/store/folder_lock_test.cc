@@ -22,9 +22,9 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
   std::ofstream(name + "/1") << "x";
   StorePath path = path_of_file(name).value();
   {
-    auto first = FolderLock::share(path), second = FolderLock::share(path);
+    auto first = FolderLock::lock_shared(path), second = FolderLock::lock_shared(path);
     ASSERT_TRUE(first && second);
-    EXPECT_TRUE(FolderLock::alone(path, 5ms).error().is(kTimedOut));
+    EXPECT_TRUE(FolderLock::lock_exclusive(path, 5ms).error().is(kTimedOut));
   }
   std::atomic<int> inside = 0;
   std::atomic<bool> done = false;
@@ -34,14 +34,14 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
     for (int i = 0; i < 8; ++i)
       others.emplace_back([&] {
         while (!done) {
-          auto shared = FolderLock::share(path);
+          auto shared = FolderLock::lock_shared(path);
           ++inside;
           std::this_thread::sleep_for(2ms);
           --inside;
         }
       });
     for (int i = 0; i < 20; ++i) {
-      auto alone = FolderLock::alone(path, 5s);
+      auto alone = FolderLock::lock_exclusive(path, 5s);
       EXPECT_TRUE(alone && *alone);
       EXPECT_EQ(inside, 0);
       std::this_thread::sleep_for(1ms);
@@ -51,7 +51,7 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
   }
 
   // A folder that takes the locked one's place is not affected.
-  auto alone = FolderLock::alone(path, 0ms).value();
+  auto alone = FolderLock::lock_exclusive(path, 0ms).value();
   std::filesystem::rename(name, name + "-old");
   std::filesystem::create_directories(name);
   std::ofstream(name + "/1") << "y";

@@ -387,7 +387,7 @@ class LocalStore final : public StoreClient {
     return {};
   }
 
-  Result<std::unique_ptr<DirectoryHandle>> hold(const StorePath& path, bool remove_if_unused) override {
+  Result<std::unique_ptr<DirectoryHandle>> open_directory(const StorePath& path, bool remove_if_unused) override {
     return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, remove_if_unused);
   }
 

@@ -370,14 +370,14 @@ TEST_F(LocalStore, WhatIsMadeIsMade) {
 
   auto table = directory.path().child("t");
   ASSERT_TRUE(store->make_directory(table));
-  auto held = *store->hold(table);
+  auto held = *store->open_directory(table);
   EXPECT_TRUE(held->put_new("1", bytes("abc")));
   EXPECT_TRUE(held->put_new("1", bytes("x")).error().is(kObjectExists));
   ASSERT_TRUE(store->remove_directory(table));
   ASSERT_TRUE(store->make_directory(table));  // another one
   EXPECT_TRUE(held->put_new("2", bytes("abc")).error().is(kObjectNotFound));
   EXPECT_EQ(all_below(*store, table), Names{});
-  EXPECT_TRUE(store->hold(table.child("missing")).error().is(kObjectNotFound));
+  EXPECT_TRUE(store->open_directory(table.child("missing")).error().is(kObjectNotFound));
 }
 
 TEST_F(LocalStore, ASuccessWhoseAnswerGotLostIsOne) {

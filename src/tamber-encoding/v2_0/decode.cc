@@ -396,7 +396,7 @@ class PageDecoder {
     }
     if (items.length == 0) return make_nulls(items.type, positions.size());
     auto values = TRY(take(items, positions));
-    return with_validity(*values, both(values->validity, std::move(valid).finish()));
+    return with_validity(*values, bitmap_and(values->validity, std::move(valid).finish()));
   }
 
   // Stored keys can be wider than the column's key type, if the dictionary of the page was too large for it.

@@ -146,7 +146,7 @@ class PageEncoder {
       std::vector<ArrayPtr> member;
       for (const auto& array : arrays) {
         const Array& values = *array->children[i];
-        member.push_back(with_validity(values, both(values.validity, array->validity)));
+        member.push_back(with_validity(values, bitmap_and(values.validity, array->validity)));
       }
       EncodedPage alone;
       *packed.add_inner() = TRY(PageEncoder(alone).encode(member, nullptr));

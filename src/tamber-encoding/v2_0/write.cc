@@ -112,7 +112,7 @@ class Writer : public ColumnWriter {
       if (found == fields.end()) return other_type(field, *array);
       ArrayPtr member = array->children[found - fields.begin()];
       if (array->null_count() > 0 && member->type->id != TypeId::Null)
-        member = with_validity(*member, both(member->validity, array->validity));
+        member = with_validity(*member, bitmap_and(member->validity, array->validity));
       TRY(feed(child, member, column, add));
     }
     return {};

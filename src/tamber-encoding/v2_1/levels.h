@@ -3,9 +3,8 @@
 // Only leaf fields have columns. The structs and lists around a value are its layers. A page has entries: one for each
 // value, and one for each list that is null or empty, since that has no value. Each entry has two small numbers:
 // - repetition level: which lists begin here. 0: none, 1: the innermost, and so on outwards; the highest begins a row.
-// - definition level: what is null or empty. 0: nothing, 1: the value, higher ones: a struct or list further out.
-// Layers
-//   that have no nulls in the page, or no empty lists, have no level for them.
+// - definition level: what is null or empty. 0: nothing, 1: the value, higher ones: a struct or list further out. Only
+//   what occurs in the page has a level: a layer without nulls has none for them.
 //
 // Example: the rows [1, null], null, [], [3] have the repetition levels 1 0 1 1 1, the definition levels 0 1 2 3 0, and
 // the values 1, null, 3.

@@ -6,9 +6,8 @@
 //   chunk, which has the rest), and 12 bits for its size in units of 8 bytes, minus one.
 // - A chunk begins with 16-bit numbers: how many levels it has, then the sizes of its repetition levels, its definition
 //   levels (if the page has these), and each part of its values. Then follow these parts, each padded to 8 bytes.
-// - The row index has two 64-bit numbers for each chunk: how many rows end in it, and how many entries at its end
-// belong
-//   to a row that continues in the next chunk.
+// - The row index has two 64-bit numbers for each chunk: how many rows end in it, and how many of its last entries are
+//   the beginning of a row that ends in a later chunk.
 //
 // Full-zip pages hold wide values, which are read one by one. Each value follows its control word (both levels), and
 // text also its length. Text and lists have a second buffer with the position of each row.

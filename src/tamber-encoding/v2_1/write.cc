@@ -74,7 +74,7 @@ class Writer : public ColumnWriter {
   Result<> feed(const Field& field, const ArrayPtr& array, const Nesting& around, const Bitmap& present,
                 const Feeding& feeding) {
     if (!field.nullable && array->null_count() > 0 &&
-        (!present.present() || both(present, logical_validity(*array)).count() < present.count()))
+        (!present.present() || bitmap_and(present, logical_validity(*array)).count() < present.count()))
       return fail(kInvalidInput, fmt::format("The field `{}` contained null values even though the field is marked "
                                              "non-null in the schema",
                                              field.name));
@@ -83,7 +83,7 @@ class Writer : public ColumnWriter {
       return gather(static_cast<uint32_t>(feeding.column++), array, around, feeding);
     }
     if (array->type->id != field.type_id()) return other_type(field, *array);
-    Bitmap inside = both(present, array->validity);
+    Bitmap inside = bitmap_and(present, array->validity);
     if (array->type->id == TypeId::Struct) {
       Nesting members = around.in_items(array->validity);
       if (array->children.size() != field.children.size()) return other_type(field, *array);

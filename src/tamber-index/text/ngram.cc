@@ -167,9 +167,9 @@ Result<> write_grams(std::span<const TrigramSource> sources, uint64_t num_rows, 
   // In the worst case a trigram is in every row, and takes one bit per row, twice while it is encoded.
   constexpr uint32_t kMost = 512;
   const uint64_t bytes_each = compute_width() * 2 * (num_rows / 8 + 8192);
-  MemoryReservation memory(context);
+  MemoryReservation memory(context.memory);
   uint32_t at_once = kMost;
-  while (at_once > 1 && (at_once * bytes_each > uint64_t(1) << 28 || !memory.grow_to(at_once * bytes_each)))
+  while (at_once > 1 && (at_once * bytes_each > uint64_t(1) << 28 || !memory.resize(at_once * bytes_each)))
     at_once /= 2;
   uint32_t next = 0;
   LookAhead<RecordBatch> pieces(compute_width(), [&]() -> Result<std::optional<Task<RecordBatch>>> {

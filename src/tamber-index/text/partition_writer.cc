@@ -5,10 +5,10 @@
 #include <ranges>
 
 #include "platform/base/log.h"
+#include "platform/base/memory_budget.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-index/text/partition.h"
-#include "tamber-index/workers.h"
 
 namespace tamber {
 namespace {
@@ -460,7 +460,7 @@ uint64_t postings_at_once(bool with_positions, MemoryReservation& memory) {
   constexpr uint64_t kMost = 1 << 19, kLeast = 1 << 12;
   const uint64_t bytes_each = compute_width() * (with_positions ? 48 : 16);
   uint64_t postings = kMost;
-  while (postings > kLeast && !memory.grow_to(postings * bytes_each)) postings /= 2;
+  while (postings > kLeast && !memory.resize(postings * bytes_each)) postings /= 2;
   return postings;
 }
 
@@ -468,7 +468,7 @@ Result<> write_partition(std::span<const PostingSourcePtr> sources, uint64_t id,
                          const IndexFolder& into, const TaskContext& context) {
   auto name = fmt::format("part_{}_", id);
   auto documents = TRY(Documents::make(sources));
-  MemoryReservation memory(context);
+  MemoryReservation memory(context.memory);
   MergeTasks tasks(sources, documents, with_positions, postings_at_once(with_positions, memory));
   auto writer = TRY(ListWriter::create(into, name, documents, with_positions));
   LookAhead<Piece> pieces(compute_width(), [&]() -> Result<std::optional<Task<Piece>>> { return tasks.next(); });

@@ -44,9 +44,9 @@ Result<PostingRuns> build_runs(const PlanNode& rows, const TaskContext& context,
     std::unique_lock lock(mutex);
     bool spilled = runs.scratch.has_value();
     lock.unlock();
-    if (spilled || !memory->grow_to(2 * size)) return spill(builder);
+    if (spilled || !memory->resize(2 * size)) return spill(builder);
     auto run = TRY(builder.write_run({}));
-    memory->shrink_to(size);
+    memory->resize(size);
     lock.lock();
     runs.memory.push_back(std::move(memory));
     runs.sources.push_back(std::move(run));
@@ -54,13 +54,13 @@ Result<PostingRuns> build_runs(const PlanNode& rows, const TaskContext& context,
   };
   TRY(run_workers(rows, context, count_workers(context), [&](const NextBatch& next) -> Result<> {
     auto builder = TRY(make());
-    auto memory = std::make_unique<MemoryReservation>(context);
+    auto memory = std::make_unique<MemoryReservation>(context.memory);
     while (auto batch = TRY(next())) {
       TRY(builder->add(*batch));
-      if (builder->memory() < max_memory && memory->grow_to(builder->memory())) continue;
+      if (builder->memory() < max_memory && memory->resize(builder->memory())) continue;
       TRY(spill(*builder));
       builder = TRY(make());
-      memory->clear();
+      memory->resize(0);
     }
     return builder->empty() ? Result<>() : keep(*builder, std::move(memory));
   }));

@@ -143,18 +143,18 @@ class EncodeNode final : public MapNode {
       std::vector<uint32_t> partitions;
       if (model.params.precomputed_partitions) partitions = TRY(look_up_partitions(model, *batch.columns[1], vectors));
       const Array& items = *vectors.vectors->children[0];
-      Buffer singles = to_float32(items);
+      Buffer floats = to_float32(items);
       size_t count = vectors.rows.size();
       std::vector<float> distances(count);
       if (!model.params.precomputed_partitions) {
         partitions.resize(count);
-        model.partitions->nearest(singles.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
+        model.partitions->nearest(floats.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
                                   distances.data());
       }
       for (uint32_t& partition : partitions)
         if (partition == Centroids::kNone) partition = 0;
       MutableBuffer codes(count * model.quantizer->code_bytes());
-      model.quantizer->encode({count, items, singles.as<float>().data(), partitions.data()}, codes.data());
+      model.quantizer->encode({count, items, floats.as<float>().data(), partitions.data()}, codes.data());
       return RecordBatch{schema,
                          count,
                          {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], vectors.rows)),
@@ -347,14 +347,14 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
     return fail(kIndexError,
                 fmt::format("KMeans: can not train {} centroids with {} vectors, choose a smaller K (< {}) instead",
                             params.partitions, vectors->length, vectors->length));
-  Buffer singles = to_float32(items);
+  Buffer floats = to_float32(items);
   ArrayPtr centroids = params.centroids;
   EmptyClusters empty;
   if (trained)
     log(LogLevel::Info, log_target::kIvf, "Pre-computed IVF centroids is provided, skip IVF training");
   else
     centroids = TRY(log_step(log_target::kIvf, "Start to train IVF model", "Trained IVF model",
-                             [&] { return learn_centroids(singles, items.type, dimension, params, empty); }));
+                             [&] { return learn_centroids(floats, items.type, dimension, params, empty); }));
   auto model = TRY(VectorModel::make(params, std::move(centroids)));
   if (params.codes == CodeKind::Flat) {
     model.quantizer = TRY(flat_quantizer(params.distance, items.type, dimension));
@@ -365,7 +365,7 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
     ArrayPtr codebook = params.codebook;
     if (!codebook)
       codebook = TRY(log_step(log_target::kVectorBuilder, "Start to train quantizer", "Trained quantizer",
-                              [&] { return learn_codebook(singles, model, empty); }));
+                              [&] { return learn_codebook(floats, model, empty); }));
     model.quantizer = TRY(product_quantizer(params.distance, items.type, dimension, {params.sub_vectors, params.bits},
                                             std::move(codebook), model.partitions));
   }

@@ -158,14 +158,14 @@ std::string_view type_name(const VectorParams& params) {
 Result<VectorModel> VectorModel::make(const VectorParams& params, ArrayPtr centroids) {
   VectorModel model{params, std::move(centroids)};
   const Array& items = *model.centroids->children[0];
-  Buffer singles = to_float32(items);
+  Buffer floats = to_float32(items);
   if (model.centroids->length == 0 || model.centroids->length > INT32_MAX)
     return fail(kIndexError, "an index needs partitions");
   if ((items.type->id == TypeId::UInt8) != (params.distance == DistanceType::Hamming))
     return fail(kIndexError, fmt::format("Unsupported data type {} with distance type {}", items.type->display(),
                                          to_text(params.distance)));
   model.partitions =
-      std::make_shared<const Centroids>(singles.as<float>(), singles.size() / sizeof(float) / model.centroids->length);
+      std::make_shared<const Centroids>(floats.as<float>(), floats.size() / sizeof(float) / model.centroids->length);
   model.params.partitions = static_cast<uint32_t>(model.centroids->length);
   return model;
 }

@@ -151,9 +151,9 @@ class VectorIndex final : public Index {
  private:
   static size_t memory_of(const VectorModel& model) {
     // Centroids are in memory three times: as stored, row by row, and in panels.
-    size_t singles = model.partitions->count() * model.partitions->dimension() * sizeof(float);
+    size_t floats = model.partitions->count() * model.partitions->dimension() * sizeof(float);
     size_t words = model.quantizer->stored.codebook ? sliced_size(*model.quantizer->stored.codebook) : 0;
-    return 3 * (singles + words);
+    return 3 * (floats + words);
   }
 
   VectorFiles files_;
@@ -296,14 +296,14 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
 
   const Centroids& centroids = *model.partitions;
   std::vector<float> distances(centroids.count());
-  Buffer singles = to_float32(*vector);
+  Buffer floats = to_float32(*vector);
   if (model.params.distance == DistanceType::Dot) {
     // For dot products, choose centroids by dot product, not by distance: those with a greater length may have the
     // greatest products.
-    centroids.products(singles.as<float>().data(), distances.data());
+    centroids.products(floats.as<float>().data(), distances.data());
     for (float& distance : distances) distance = -distance;
   } else {
-    centroids.distances(singles.as<float>().data(), distances.data());
+    centroids.distances(floats.as<float>().data(), distances.data());
   }
   std::vector<uint32_t> partitions(centroids.count());
   std::iota(partitions.begin(), partitions.end(), 0);

@@ -63,10 +63,10 @@ class ProductQuantizer final : public Quantizer {
         by_dot_(type == DistanceType::Dot),
         scale_(type == DistanceType::Cosine ? 0.5f : 1),
         partitions_(std::move(partitions)) {
-    Buffer singles = to_float32(*words->children[0]);
+    Buffer floats = to_float32(*words->children[0]);
     size_t width = dimension / params.parts, count = size_t(1) << params.bits;
     for (size_t part = 0; part < params.parts; ++part)
-      words_.emplace_back(singles.as<float>().subspan(part * count * width, count * width), width);
+      words_.emplace_back(floats.as<float>().subspan(part * count * width, count * width), width);
     for (const Centroids& words : words_)
       for (size_t w = 0; w < count; ++w) squares_.push_back(length(words[w], width));
     if (by_dot_) return;
@@ -90,7 +90,7 @@ class ProductQuantizer final : public Quantizer {
     std::memset(codes, 0, vectors.count * bytes);
     for (size_t begin = 0; begin < vectors.count; begin += kBlock) {
       size_t count = std::min(kBlock, vectors.count - begin);
-      const float* from = vectors.singles + begin * dimension_;
+      const float* from = vectors.floats + begin * dimension_;
       if (!by_dot_) {
         subtract_centroids(from, count, vectors.partitions + begin, *partitions_, rest.data());
         from = rest.data();
@@ -229,12 +229,12 @@ Result<ScorerPtr> ProductQuantizer::scorer(const Array& vector) const {
 
 }  // namespace
 
-void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
-                        float* rest) {
-  size_t dimension = middles.dimension();
+void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& centroids,
+                        float* residuals) {
+  size_t dimension = centroids.dimension();
   for (size_t row = 0; row < count; ++row) {
-    const float* middle = middles[partitions[row]];
-    for (size_t i = 0; i < dimension; ++i, ++vectors, ++rest) *rest = *vectors - middle[i];
+    const float* centroid = centroids[partitions[row]];
+    for (size_t i = 0; i < dimension; ++i) *residuals++ = *vectors++ - centroid[i];
   }
 }
 
@@ -265,17 +265,17 @@ Result<KMeans> train_codebook(std::span<const float> vectors, size_t dimension, 
 }
 
 Result<QuantizerPtr> product_quantizer(DistanceType type, const TypePtr& item, size_t dimension,
-                                       const ProductParams& params, ArrayPtr words,
+                                       const ProductParams& params, ArrayPtr codebook,
                                        std::shared_ptr<const Centroids> partitions) {
   TRY(check_params(dimension, params));
   if (type == DistanceType::Hamming || !is_floating(item->id))
     return fail(kIndexError, "unsupported data type: " + item->display());
-  if (!words || words->type->id != TypeId::FixedSizeList || *words->type->item()->type != *item ||
-      words->children[0]->length != (size_t(1) << params.bits) * dimension)
+  if (!codebook || codebook->type->id != TypeId::FixedSizeList || *codebook->type->item()->type != *item ||
+      codebook->children[0]->length != (size_t(1) << params.bits) * dimension)
     return fail(kIndexError, "the codebook does not fit its description");
   // Some writers store the same items as vectors of the parts' dimension.
-  words = TRY(make_vectors(words->children[0], static_cast<int32_t>(dimension)));
-  return std::make_shared<ProductQuantizer>(type, item, dimension, params, std::move(words), std::move(partitions));
+  codebook = TRY(make_vectors(codebook->children[0], static_cast<int32_t>(dimension)));
+  return std::make_shared<ProductQuantizer>(type, item, dimension, params, std::move(codebook), std::move(partitions));
 }
 
 }  // namespace tamber

@@ -22,11 +22,11 @@ Result<KMeans> train_codebook(std::span<const float> vectors, size_t dimension, 
 // of a vector and the centroid of its partition, and need `partitions`; dot encodes the vector itself. Cosine indexes
 // store vectors of length 1. Fails if the codebook doesn't fit.
 Result<QuantizerPtr> product_quantizer(DistanceType type, const TypePtr& item, size_t dimension,
-                                       const ProductParams& params, ArrayPtr words,
+                                       const ProductParams& params, ArrayPtr codebook,
                                        std::shared_ptr<const Centroids> partitions);
 
 // Computes residuals: subtracts from each vector the centroid of its partition.
-void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& middles,
-                        float* rest);
+void subtract_centroids(const float* vectors, size_t count, const uint32_t* partitions, const Centroids& centroids,
+                        float* residuals);
 
 }  // namespace tamber

@@ -6,8 +6,8 @@ namespace tamber {
 
 Buffer to_float32(const Array& items) {
   if (items.type->id == TypeId::Float32) return items.values;
-  MutableBuffer singles(items.length * floats_per_item(items.type->id) * sizeof(float));
-  float* to = singles.as<float>();
+  MutableBuffer floats(items.length * floats_per_item(items.type->id) * sizeof(float));
+  float* to = floats.as<float>();
   auto widen = [&](auto values) {
     for (auto value : values) *to++ = static_cast<float>(value);
   };
@@ -19,14 +19,14 @@ Buffer to_float32(const Array& items) {
       for (uint8_t byte : items.as<uint8_t>())
         for (int bit = 0; bit < 8; ++bit) *to++ = static_cast<float>(byte >> bit & 1);
   }
-  return std::move(singles).freeze();
+  return std::move(floats).freeze();
 }
 
-ArrayPtr from_float32(std::span<const float> singles, const TypePtr& item) {
+ArrayPtr from_float32(std::span<const float> floats, const TypePtr& item) {
   auto narrow = [&]<class T>(T) {
     std::vector<T> values;
-    values.reserve(singles.size());
-    for (float single : singles) values.push_back(static_cast<T>(single));
+    values.reserve(floats.size());
+    for (float value : floats) values.push_back(static_cast<T>(value));
     return make_fixed(item, std::move(values));
   };
   switch (item->id) {
@@ -35,8 +35,8 @@ ArrayPtr from_float32(std::span<const float> singles, const TypePtr& item) {
     case TypeId::Float64: return narrow(double());
     default: break;
   }
-  std::vector<uint8_t> bytes(singles.size() / 8);
-  for (size_t i = 0; i < bytes.size() * 8; ++i) bytes[i / 8] |= static_cast<uint8_t>((singles[i] > 0.5f) << i % 8);
+  std::vector<uint8_t> bytes(floats.size() / 8);
+  for (size_t i = 0; i < bytes.size() * 8; ++i) bytes[i / 8] |= static_cast<uint8_t>((floats[i] > 0.5f) << i % 8);
   return make_fixed(item, std::move(bytes));
 }
 

@@ -33,7 +33,7 @@ using ScorerPtr = std::unique_ptr<const Scorer>;
 struct VectorBlock {
   size_t count;
   const Array& items;          // the items of all vectors, end to end, with the column's item type
-  const float* singles;        // the same, converted by to_float32()
+  const float* floats;         // the same, converted by to_float32()
   const uint32_t* partitions;  // the partition of each vector
 };
 
@@ -93,6 +93,6 @@ Buffer to_float32(const Array& items);
 // The number of floats per item.
 constexpr size_t floats_per_item(TypeId item) { return item == TypeId::UInt8 ? 8 : 1; }
 // The inverse: converts floats to items of a type. Bits are set where the float is above 0.5.
-ArrayPtr from_float32(std::span<const float> singles, const TypePtr& item);
+ArrayPtr from_float32(std::span<const float> floats, const TypePtr& item);
 
 }  // namespace tamber

@@ -209,10 +209,10 @@ TEST(ScalarQuantizer, KeepsItsStepsFineBesideOutliers) {
 
 TEST(Quantizers, ClusterBytesByTheirBits) {
   auto bytes = make_fixed(uint8(), std::vector<uint8_t>{0x81, 0x02});
-  Buffer singles = to_float32(*bytes);
-  EXPECT_EQ(std::vector(singles.as<float>().begin(), singles.as<float>().end()),
+  Buffer floats = to_float32(*bytes);
+  EXPECT_EQ(std::vector(floats.as<float>().begin(), floats.as<float>().end()),
             (std::vector<float>{1, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0}));
-  EXPECT_TRUE(equal(*from_float32(singles.as<float>(), uint8()), *bytes));
+  EXPECT_TRUE(equal(*from_float32(floats.as<float>(), uint8()), *bytes));
 }
 
 }  // namespace

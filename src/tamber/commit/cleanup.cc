@@ -67,7 +67,7 @@ class Cleanup {
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
       // A write commits to the blob table first, and then refers to that version in the main table.
-      auto alone = dataset_.place()->versions.hold_alone(options_.patience);
+      auto alone = dataset_.place()->versions.lock_exclusive(options_.patience);
       if (!alone && alone.error().is(kTimedOut)) return stats;
       if (!alone) return std::unexpected(std::move(alone).error());
       if (*alone) TRY(look_again());
@@ -211,7 +211,7 @@ class Cleanup {
   // left over then are removed by a later cleanup.
   Result<> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
     // While this is held, nobody restores or tags a version, or publishes one with a number that becomes free.
-    auto alone = TRY(dataset_.place()->versions.hold_alone(options_.patience));
+    auto alone = TRY(dataset_.place()->versions.lock_exclusive(options_.patience));
     // Others detect changes by the folder's modification time, which has ticks of up to 10 ms.
     if (alone) TRY(pause(std::chrono::milliseconds(20)));
     TRY(dataset_.check_not_dropped());
@@ -294,7 +294,7 @@ class Cleanup {
     // After a suspend or a clock change, files of a running write may look old. Writers check under the lock that their
     // files exist before they publish. So look at the versions again under the exclusive lock. If that can't be had,
     // these files can wait for the next cleanup.
-    auto alone = dataset_.place()->versions.hold_alone(options_.patience);
+    auto alone = dataset_.place()->versions.lock_exclusive(options_.patience);
     if (!alone) return alone.error().is(kTimedOut) ? Result<>() : std::unexpected(std::move(alone).error());
     if (!store_.traits().remote) TRY(look_again());
     std::erase_if(strays, [&](const ObjectInfo& file) { return known_.needed.contains(key_of(file)); });

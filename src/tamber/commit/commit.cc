@@ -285,7 +285,7 @@ Result<uint64_t> create_blobs(const Dataset::Place& table, const Operation& blob
   auto place = table.blobs();
   Transaction transaction{0, blobs};
   VersionOptions version{.storage_version = options.storage_version, .stable_row_ids = true};
-  auto folder = TRY(place->versions.begin());
+  auto folder = TRY(place->versions.create_folder());
   std::string transaction_file = TRY(write_transaction(*place->store, place->base, transaction));
   NextVersion first = TRY(next_version(transaction, nullptr, {}, version));
   if (auto made = TRY(publish(place, std::move(first), transaction, transaction_file, NamingScheme::V2, folder.get())))
@@ -355,7 +355,8 @@ Result<Dataset> Commit::attempt() {
   // While this is held, no cleanup removes versions, and another table that takes this one's place is out of reach.
   auto hold = [&]() -> Result<std::shared_ptr<DirectoryHandle>> {
     bool restores = std::holds_alternative<op::Restore>(rebase_.transaction.operation);
-    auto held = newest_.place()->versions.hold(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
+    auto held =
+        newest_.place()->versions.lock_shared(restores ? Versions::WhenStalled::Fail : Versions::WhenStalled::GoOn);
     if (!held && held.error().is(kNotFound)) return dropped(newest_.base());
     return held;
   };
@@ -544,8 +545,8 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   return std::unexpected(std::move(failure));
 }
 
-Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, const Dataset& newest,
-                                                         std::vector<op::Rewrite::Group>& groups) {
+Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, const Dataset& newest,
+                                                           std::vector<op::Rewrite::Group>& groups) {
   Dataset known = read;
   auto published = published_after(known);
   if (!published && !published.error().is(kRetryableCommitConflict)) return std::unexpected(published.error());
@@ -575,7 +576,7 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
   if (dataset.location().scheme == NamingScheme::V1)
     return fail(kNotSupported, "detached commits cannot be used with v1 manifest paths");
   TRY(dataset.manifest()->check_writable());
-  auto folder = dataset.place()->versions.hold();
+  auto folder = dataset.place()->versions.lock_shared();
   if (!folder && folder.error().is(kNotFound)) return dropped(dataset.base());
   auto held = TRY(std::move(folder));
   // Nobody can clean up while the lock is held, but they may have done so before.
@@ -597,12 +598,12 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
   if (!std::holds_alternative<op::Overwrite>(transaction.operation))
     return fail(kDatasetNotFound, place->base.text(),
                 "The dataset must already exist unless the operation is Overwrite");
-  auto folder = options.folder ? options.folder : TRY(place->versions.begin());
+  auto folder = options.folder ? options.folder : TRY(place->versions.create_folder());
   std::optional<uint64_t> blob_version;
   if (transaction.blobs) blob_version = TRY(create_blobs(*place, *transaction.blobs, options.commit));
 
   // Another process may have created it meanwhile, and cleaned up its first version.
-  auto lock = place->versions.hold();
+  auto lock = place->versions.lock_shared();
   if (!lock && lock.error().is(kNotFound)) return dropped(place->base);
   auto held = TRY(std::move(lock));
   if (held && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());

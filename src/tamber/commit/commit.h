@@ -37,8 +37,8 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
 // Removes the groups of a compaction that conflict with commits since the version that it read, and returns them.
 // Deleted rows are no conflict, other changes to the old fragments are. `newest`: what the compaction is to be
 // committed to.
-Result<std::vector<op::Rewrite::Group>> take_out_changed(const Dataset& read, const Dataset& newest,
-                                                         std::vector<op::Rewrite::Group>& groups);
+Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, const Dataset& newest,
+                                                           std::vector<op::Rewrite::Group>& groups);
 
 // Whether a write failed because of other writers.
 inline bool is_conflict(const Error& error) {
@@ -53,7 +53,7 @@ Result<Dataset> commit_detached(const Dataset& dataset, const Transaction& trans
 struct CreateOptions {
   OpenOptions open = {};
   CommitOptions commit = {};
-  // From Versions::begin(), if data files were written before the commit.
+  // From Versions::create_folder(), if data files were written before the commit.
   std::shared_ptr<DirectoryHandle> folder = {};
   bool v2_manifest_paths = false;  // NamingScheme::V2
   bool stable_row_ids = false;

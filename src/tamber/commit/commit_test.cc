@@ -253,7 +253,7 @@ TEST_F(Commit, ANumberIsUsedOnceWhateverTheNamesOfManifests) {
 
 TEST_F(Commit, WhoNeedsAnOldVersionWaitsForCleanups) {
   auto table = append(create(uri_).value(), "a").value();
-  auto cleanup = table.place()->versions.hold_alone({}).value();
+  auto cleanup = table.place()->versions.lock_exclusive({}).value();
   ASSERT_TRUE(cleanup);
   CancellationScope impatient(Stop::within(std::chrono::milliseconds(20)));
   EXPECT_TRUE(commit(table, {2, op::Restore{1}}).error().is(kTimedOut));

@@ -25,7 +25,7 @@ inline Fragment new_rows(std::string name) {
 
 // Also creates the data file, because commits check that it exists.
 inline Fragment new_rows(const Dataset& table, std::string name) {
-  if (const StoreTraits traits = table.store()->traits(); traits.remote || traits.lists_in_order) {
+  if (!table.store()->traits().on_disk()) {
     (void)table.store()->client().put(data_file_path(table.base(), name), {}, IfExists::Fail);
     return new_rows(std::move(name));
   }

@@ -40,8 +40,7 @@ StalledQueues& stalled_queues() {
 }  // namespace
 
 WriterTurn::WriterTurn(const Dataset& table) : table_(table.place().get()) {
-  const StoreTraits& traits = table.store()->traits();
-  if (traits.remote || traits.lists_in_order || writing_to || stalled_queues().contain(table_->base)) table_ = nullptr;
+  if (!table.store()->traits().on_disk() || writing_to || stalled_queues().contain(table_->base)) table_ = nullptr;
 }
 
 void WriterTurn::look() {

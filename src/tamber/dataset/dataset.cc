@@ -84,7 +84,7 @@ Result<const FileFormat*> Dataset::file_format() const {
   return find_format(TRY(manifest()->data_format.file_version()));
 }
 
-Dataset Dataset::seen_as(SchemaPtr schema) const {
+Dataset Dataset::with_schema(SchemaPtr schema) const {
   auto manifest = std::make_shared<Manifest>(*this->manifest());
   manifest->schema = std::move(schema);
   return Dataset(place_, std::make_shared<const Record>(Record{std::move(manifest), indices(), location()}));

@@ -63,7 +63,7 @@ class Dataset {
   // there is none.
   Result<std::optional<Dataset>> blobs() const;
   // This version with other types for some of its columns. Only for reading.
-  Dataset seen_as(SchemaPtr schema) const;
+  Dataset with_schema(SchemaPtr schema) const;
 
   Result<Dataset> checkout(uint64_t version) const;
   // The newest version. If that is this one, it costs a check of the folder, and nothing is read again.

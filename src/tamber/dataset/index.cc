@@ -174,11 +174,11 @@ Result<> prewarm_index(const Dataset& dataset, std::string_view name) {
   return {};
 }
 
-Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, uint64_t most,
+Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, uint64_t max_rows,
                                                      const TaskContext& context) const {
   RowIdTreeMap found;
   for (const IndexPart& part : parts) {
-    auto rows = TRY(part.index->find(query, most, context));
+    auto rows = TRY(part.index->find(query, max_rows, context));
     if (!rows) return std::nullopt;
     found |= part.moves->now(*rows);
   }

@@ -13,7 +13,8 @@ struct TableIndex {
   RoaringBitmap fragments = {};  // covered by any part
 
   // Index::find() over all parts. The result has the row addresses of this version.
-  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t most, const TaskContext& context) const;
+  Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
+                                           const TaskContext& context) const;
 };
 
 // Opens all parts of the index with this name. Parts of unknown kinds are left out, as if they covered no rows.

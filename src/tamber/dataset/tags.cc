@@ -137,7 +137,7 @@ Result<> Tags::remove(std::string_view name) const {
 
 Result<> Tags::write(std::string_view name, uint64_t version, const std::optional<Buffer>& before) const {
   // Keeps cleanups from removing the version between the check and the put of the tag.
-  auto held = TRY(place_->versions.hold(Versions::WhenStalled::Fail));
+  auto held = TRY(place_->versions.lock_shared(Versions::WhenStalled::Fail));
   auto found = place_->versions.find(version);
   if (!found && found.error().is(kNotFound)) return no_such_version(version);
   auto location = TRY(std::move(found));

@@ -8,7 +8,7 @@ namespace tamber {
 Result<Dataset> describe_blobs(const Dataset& dataset) {
   if (!TRY(dataset.file_format())->separates_blobs) return dataset;
   SchemaPtr described = replace_blob_columns(dataset.schema());
-  return described == dataset.schema() ? dataset : dataset.seen_as(std::move(described));
+  return described == dataset.schema() ? dataset : dataset.with_schema(std::move(described));
 }
 
 }  // namespace tamber

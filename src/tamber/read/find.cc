@@ -18,8 +18,8 @@ constexpr uint64_t kFewRows = 256;
 // Descends through AND, OR and NOT, and looks up simple conditions in the indexes.
 class Finder {
  public:
-  Finder(const Dataset& dataset, IndexList records, uint64_t most, const TaskContext& context)
-      : dataset_(dataset), records_(std::move(records)), most_(most), context_(context) {}
+  Finder(const Dataset& dataset, IndexList records, uint64_t max_rows, const TaskContext& context)
+      : dataset_(dataset), records_(std::move(records)), max_rows_(max_rows), context_(context) {}
 
   // The rows for which a condition may have the `wanted` value. nullopt if the indexes can't exclude any row.
   Result<std::optional<CandidateRows>> find(const ExpressionPtr& condition, bool wanted) {
@@ -106,7 +106,7 @@ class Finder {
   Result<std::optional<CandidateRows>> run(const Lookups& lookups) {
     std::optional<CandidateRows> found;
     for (const auto& [index, query] : lookups) {
-      auto rows = TRY(index->find(query, most_, context_));
+      auto rows = TRY(index->find(query, max_rows_, context_));
       if (!rows) return std::nullopt;
       CandidateRows part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
       for (const Fragment& fragment : *dataset_.manifest()->fragments)
@@ -190,16 +190,16 @@ class Finder {
 
   const Dataset& dataset_;
   IndexList records_;
-  uint64_t most_;
+  uint64_t max_rows_;
   const TaskContext& context_;
   std::map<std::string, std::optional<TableIndex>> open_;
 };
 
 }  // namespace
 
-std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
+std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t max_rows,
                                        const TaskContext& context) {
-  auto found = Finder(dataset, dataset.indices(), most, context).find(filter, true);
+  auto found = Finder(dataset, dataset.indices(), max_rows, context).find(filter, true);
   if (found) return *std::move(found);
   warn_once(dataset, fmt::format("Searching without an index: {}", found.error().display()));
   return std::nullopt;

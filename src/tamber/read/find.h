@@ -15,9 +15,9 @@ struct CandidateRows {
   RoaringBitmap exact;  // fragments whose candidates all fulfil the condition, so they need no test
 };
 
-// Nothing if no index helps, or if it would return many more than `most` rows, so that a full scan is faster. The same
-// after an index failed, which is logged.
-std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t most,
+// Nothing if no index helps, or if it would return many more than `max_rows` rows, so that a full scan is faster. The
+// same after an index failed, which is logged.
+std::optional<CandidateRows> find_rows(const Dataset& dataset, const ExpressionPtr& filter, uint64_t max_rows,
                                        const TaskContext& context);
 
 }  // namespace tamber

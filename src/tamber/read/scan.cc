@@ -126,8 +126,8 @@ class ScanTasks final : public BatchTasks {
     const StoreTraits& store = dataset_.store()->traits();
     if (!store.remote) return compute_width();
     uint64_t buffer = kScanBufferBytes.value();
-    uint64_t batch =
-        std::max<uint64_t>(row_width(*options_.projection).sum * options_.batch_size.value_or(*options_.most_rows), 1);
+    uint64_t batch = std::max<uint64_t>(
+        row_width(*options_.projection).sum * options_.batch_size.value_or(*options_.max_batch_size), 1);
     return std::max<size_t>(std::min(options_.io_buffer_bytes.value_or(buffer) / batch, store.at_once),
                             compute_width());
   }
@@ -145,7 +145,7 @@ class ScanTasks final : public BatchTasks {
       tested_ = part->part->exact ? nullptr : filter_;
       rows_ = part->pruned ? RowSelection::ranges(*std::move(part->pruned)) : select_rows(*part->part, *reader_);
       at_row_ = 0;
-      read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.most_rows), batch_limit()));
+      read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.max_batch_size), batch_limit()));
     }
   }
 
@@ -252,8 +252,8 @@ class ScanNode final : public PlanNode {
 PlanNodePtr make_scan(const Dataset& dataset, ScanOptions options, uint32_t good_size,
                       std::shared_ptr<const RowFilter> filter = {}) {
   if (!options.fragments) options.fragments = dataset.manifest()->fragments;
-  if (!options.most_rows) options.most_rows = good_size;
-  uint64_t wanted = options.batch_size.value_or(*options.most_rows), rows = kScanBatchRows.value_or(wanted);
+  if (!options.max_batch_size) options.max_batch_size = good_size;
+  uint64_t wanted = options.batch_size.value_or(*options.max_batch_size), rows = kScanBatchRows.value_or(wanted);
   if (options.batch_size || rows != wanted) options.batch_size = static_cast<uint32_t>(rows);
   return std::make_shared<const ScanNode>(dataset, std::move(options), std::move(filter));
 }

@@ -19,8 +19,8 @@ struct ScanOptions {
   std::optional<RowRange> rows = {};                // LIMIT pushdown: counts live rows over all fragments
   std::shared_ptr<const CandidateRows> found = {};  // reads only these; default: what indexes find for the condition
   // Rows in a batch. Batches of long values have fewer, so that none takes much more than 64 MiB.
-  std::optional<uint32_t> batch_size = {};  // default: by the width of the columns
-  std::optional<uint32_t> most_rows = {};   // upper limit for that default
+  std::optional<uint32_t> batch_size = {};      // default: by the width of the columns
+  std::optional<uint32_t> max_batch_size = {};  // upper limit for that default
   bool with_row_id = false;
   bool with_row_address = false;
   // Returns deleted rows, too, with null as id and address. Not with `rows` or `found`.

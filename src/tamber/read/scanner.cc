@@ -302,7 +302,7 @@ Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList s
       TRY(outline.prefilter.scan(dataset, {.projection = vectors,
                                            .fragments = std::move(some),
                                            .batch_size = batch_size,
-                                           .most_rows = rows_of_batch(*vectors, dataset.store()->traits().remote),
+                                           .max_batch_size = rows_of_batch(*vectors, dataset.store()->traits().remote),
                                            .with_row_id = row_id,
                                            .with_row_address = true}));
   std::vector<std::string> others{std::string(kRowAddress)};
@@ -338,7 +338,7 @@ Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const Tabl
                                                      .fragments = covered_by(dataset, index),
                                                      .with_row_address = true}));
     query.vector = vectors.slice(at, dimension);
-    PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->most_partitions.value_or(UINT64_MAX));
+    PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->max_partitions.value_or(UINT64_MAX));
     found.push_back(top_k_by_distance(std::move(ranked), query.count));
   }
   return union_all(std::move(found));
@@ -374,7 +374,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, const TableIndex& in
   if (params.graph && nearest->ef_search && *nearest->ef_search / nearest->refine.value_or(1) < nearest->count)
     return fail(kIndexError, "ef must be greater than or equal to k");
   VectorQuery query{.count = count > UINT64_MAX / factor ? UINT64_MAX : count * factor,
-                    .partitions = {0, std::min(nearest->partitions, nearest->most_partitions.value_or(UINT64_MAX))},
+                    .partitions = {0, std::min(nearest->partitions, nearest->max_partitions.value_or(UINT64_MAX))},
                     .ef_search = nearest->ef_search};
   if (!exact) query.range = nearest->range;
   std::vector<PlanNodePtr> attempts;

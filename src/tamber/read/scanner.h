@@ -30,11 +30,11 @@ struct NearestQuery {
 
   // An index on the column is used if it was built for this distance type.
   bool use_index = true;
-  uint64_t partitions = 20;                      // to search (nprobes); more if they have too few rows
-  std::optional<uint64_t> most_partitions = {};  // default: all
-  std::optional<uint32_t> refine = {};           // refine factor: count × this candidates are compared exactly
-  std::optional<uint64_t> ef_search = {};        // candidates that a graph search (HNSW) keeps
-  bool only_indexed = false;                     // skips rows that no index has yet
+  uint64_t partitions = 20;                     // to search (nprobes); more if they have too few rows
+  std::optional<uint64_t> max_partitions = {};  // default: all
+  std::optional<uint32_t> refine = {};          // refine factor: count × this candidates are compared exactly
+  std::optional<uint64_t> ef_search = {};       // candidates that a graph search (HNSW) keeps
+  bool only_indexed = false;                    // skips rows that no index has yet
 };
 
 // A query. Set the fields you need, then call stream(), count() or plan():

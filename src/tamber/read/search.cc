@@ -24,12 +24,12 @@ Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const Task
 // Searches all parts of an index, and more partitions of them as long as there are too few rows.
 class RankStream final : public BatchStream {
  public:
-  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions, ArrowSchemaPtr schema,
+  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions, ArrowSchemaPtr schema,
              TaskContext context)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
-        most_partitions_(most_partitions),
+        max_partitions_(max_partitions),
         schema_(std::move(schema)),
         context_(std::move(context)) {}
   const ArrowSchemaPtr& schema() const override { return schema_; }
@@ -90,17 +90,17 @@ class RankStream final : public BatchStream {
     for (const IndexPart& part : index_.parts)
       if (auto* params = std::get_if<VectorParams>(&part.index->info.params))
         all = std::max<uint64_t>(all, params->partitions);
-    all = std::min(all, most_partitions_);
+    all = std::min(all, max_partitions_);
     if (query->partitions.end >= all) return false;
     query->partitions = {query->partitions.end,
-                         std::min(std::max<uint64_t>(2 * query->partitions.end, 8), most_partitions_)};
+                         std::min(std::max<uint64_t>(2 * query->partitions.end, 8), max_partitions_)};
     return true;
   }
 
   TableIndex index_;
   RankQuery query_;
   PlanNodePtr allowed_;
-  const uint64_t most_partitions_;
+  const uint64_t max_partitions_;
   ArrowSchemaPtr schema_;
   TaskContext context_;
   bool begun_ = false;
@@ -111,11 +111,11 @@ class RankStream final : public BatchStream {
 
 class RankNode final : public PlanNode {
  public:
-  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions)
+  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
-        most_partitions_(most_partitions),
+        max_partitions_(max_partitions),
         schema_(platform::schema({row_address_field(), std::holds_alternative<VectorQuery>(query_)
                                                            ? distance_field()
                                                            : field("_score", float32())})) {}
@@ -130,14 +130,14 @@ class RankNode final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {&allowed_, allowed_ ? size_t(1) : 0}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    return std::make_unique<RankStream>(index_, query_, allowed_, most_partitions_, schema_, context);
+    return std::make_unique<RankStream>(index_, query_, allowed_, max_partitions_, schema_, context);
   }
 
  private:
   TableIndex index_;
   RankQuery query_;
   PlanNodePtr allowed_;
-  uint64_t most_partitions_;
+  uint64_t max_partitions_;
   ArrowSchemaPtr schema_;
 };
 
@@ -233,8 +233,8 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   return std::nullopt;
 }
 
-PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t most_partitions) {
-  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed), most_partitions);
+PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions) {
+  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed), max_partitions);
 }
 
 PlanNodePtr first_with(std::vector<PlanNodePtr> plans, uint64_t count) {

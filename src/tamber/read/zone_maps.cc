@@ -45,7 +45,7 @@ class BatchFinder {
         Batches found = TRY(find(e.args[0], wanted));
         for (const ExpressionPtr& other : std::span(e.args).subspan(1)) {
           Batches more = TRY(find(other, wanted));
-          found = all ? both(found, more) : either(found, more);
+          found = all ? bitmap_and(found, more) : either(found, more);
         }
         return found;
       }

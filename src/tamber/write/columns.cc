@@ -89,7 +89,7 @@ class WrittenColumns {
     fragments_.erase(found);
     return std::nullopt;
   }
-  Result<Dataset> after(Result<Dataset> made) { return files_.after(std::move(made)); }
+  Result<Dataset> keep_if_committed(Result<Dataset> made) { return files_.keep_if_committed(std::move(made)); }
 
  private:
   NewFiles files_;
@@ -101,7 +101,7 @@ template <class Write>
 Result<Dataset> repeat(const Dataset& dataset, const Write& write) {
   WrittenColumns done(dataset);
   Dataset newest = dataset;
-  return write_to_newest(newest, {}, [&](const Dataset& now) { return done.after(write(now, done)); });
+  return write_to_newest(newest, {}, [&](const Dataset& now) { return done.keep_if_committed(write(now, done)); });
 }
 
 Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordBatch& rows,
@@ -253,7 +253,7 @@ Result<Dataset> add_columns(const Dataset& dataset, BatchStream& values) {
   auto fragments =
       TRY(write_columns(dataset, {values.schema(), next, std::vector<std::string>()}, files, std::move(written)));
   if (!TRY(reader.at_end())) return fail(kInvalidInput, "Stream produced more values than expected for dataset");
-  return files.after(commit_columns(dataset, std::move(fragments), std::move(schema)));
+  return files.keep_if_committed(commit_columns(dataset, std::move(fragments), std::move(schema)));
 }
 
 Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChange> changes,
@@ -311,7 +311,8 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
   WrittenColumns files(dataset);
   auto fragments = TRY(write_columns(dataset, casts, files, std::make_shared<const Schema>(std::move(written))));
   drop_unread_files(fragments, changed);
-  return files.after(commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed))));
+  return files.keep_if_committed(
+      commit_columns(dataset, std::move(fragments), std::make_shared<const Schema>(std::move(changed))));
 }
 
 Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string> paths) {

@@ -131,7 +131,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   auto missing = TRY(missing_columns(dataset, task.fragments[0]));
   std::erase_if(stored.fields, [&](const Field& field) { return std::ranges::count(missing, field.id) > 0; });
   auto columns = std::make_shared<const Schema>(std::move(stored));
-  ScanOptions scan{.projection = columns, .fragments = old, .most_rows = options.batch_size};
+  ScanOptions scan{.projection = columns, .fragments = old, .max_batch_size = options.batch_size};
   Progress rows(TRY(scan_fragments(dataset, std::move(scan))->execute({})), task, physical);
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
                         .batch_rows = static_cast<uint32_t>(std::min<uint64_t>(options.max_rows_per_group, INT32_MAX))};
@@ -180,15 +180,16 @@ Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::G
     // With stable row ids, indexes don't change.
     if (dataset.manifest()->has_stable_row_ids()) return {};
     if (!options.defer_index_remap) {
-      const auto& remap = options.remap_indexes ? options.remap_indexes : follow_compaction;
+      const auto& remap = options.remap_indexes ? options.remap_indexes : remap_indexes;
       return remap(dataset, without_gone(dataset, groups), moved, change.rewritten_indices);
     }
-    change.frag_reuse_index = TRY(record_compaction(dataset, groups, moved));
+    change.frag_reuse_index = TRY(defer_remapping(dataset, groups, moved));
     return {};
   };
   Result<> prepared = prepare();
-  Result<Dataset> made = prepared ? files.after(commit(dataset, {dataset.version(), change}, {.moved_rows = &moved}))
-                                  : std::unexpected(prepared.error());
+  Result<Dataset> made =
+      prepared ? files.keep_if_committed(commit(dataset, {dataset.version(), change}, {.moved_rows = &moved}))
+               : std::unexpected(prepared.error());
   if (!made && !made.error().is(kUnknownOutcome)) {
     auto remove = [&](const Uuid& index) {
       (void)dataset.store()->remove_directory(index_folder(dataset, index).path);
@@ -259,7 +260,7 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   auto tasks = TRY(plan_compaction(dataset, options));
   if (tasks.empty()) return Compacted{dataset, {}};
   if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap && !options.remap_indexes)
-    for (const CompactionTask& task : tasks) TRY(check_can_follow(dataset, task.fragments[0]));
+    for (const CompactionTask& task : tasks) TRY(check_can_remap(dataset, task.fragments[0]));
 
   std::vector<op::Rewrite::Group> groups(tasks.size());
   // Removes the new files if this fails: they may be as large as the table, and the disk may be full.
@@ -286,8 +287,8 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   auto made = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
     // It was published already, but the response was lost.
     if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
-      return TRY(files.after(now));
-    std::ranges::for_each(TRY(take_out_changed(dataset, now, groups)), drop);
+      return TRY(files.keep_if_committed(now));
+    std::ranges::for_each(TRY(remove_conflicting(dataset, now, groups)), drop);
     std::erase_if(groups, [&](auto& group) {
       bool falls = !fits_indexes(now, group);
       if (falls) drop(group);

@@ -18,7 +18,7 @@ struct CompactionOptions {
   // searches with these indexes slower.
   bool defer_index_remap = false;
   // The caller's own way to write the indexes anew whose rows moved, for one of a type that is not known here.
-  std::function<decltype(follow_compaction)> remap_indexes = {};
+  std::function<decltype(tamber::remap_indexes)> remap_indexes = {};
 };
 
 // Consecutive fragments that are rewritten together. Each index covers all of them or none.

@@ -69,7 +69,7 @@ Result<Dataset> delete_rows(const Dataset& dataset, std::string_view condition, 
   auto deleted = TRY(TRY(scanner.selects_all()) ? delete_all(dataset) : delete_found(scanner, files));
   if (num_rows) *num_rows = deleted.num_rows;
   op::Delete deletion{std::move(deleted.left), std::move(deleted.emptied), std::string(condition)};
-  return files.after(
+  return files.keep_if_committed(
       commit(dataset, {dataset.version(), std::move(deletion)}, {.affected_rows = std::move(deleted.rows)}));
 }
 

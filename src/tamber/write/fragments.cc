@@ -209,7 +209,7 @@ bool NewFiles::are_used() const {
   });
 }
 
-Result<Dataset> NewFiles::after(Result<Dataset> made) {
+Result<Dataset> NewFiles::keep_if_committed(Result<Dataset> made) {
   if (!made && !made.error().is(kUnknownOutcome) && !are_used()) return made;  // the destructor removes them
   blobs_.clear();
   std::erase_if(fragments_, [&](const Fragment& one) {
@@ -221,8 +221,7 @@ Result<Dataset> NewFiles::after(Result<Dataset> made) {
 }
 
 std::string spill_directory(const ObjectStore& store, const StorePath& folder) {
-  bool local = !store.traits().remote && !store.traits().lists_in_order;
-  return local ? file_name(folder) : "";
+  return store.traits().on_disk() ? file_name(folder) : "";
 }
 
 Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const StorePath& base, const Schema& schema,

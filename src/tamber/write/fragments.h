@@ -67,7 +67,7 @@ class NewFiles {
   void add_deletions(const Fragment& fragment);
   // Takes the result of the commit, and returns it. After a success only files are deleted that the version doesn't
   // have: the commit may have replaced deletion files by ones that include the deletions of others.
-  Result<Dataset> after(Result<Dataset> made);
+  Result<Dataset> keep_if_committed(Result<Dataset> made);
 
  private:
   bool are_used() const;

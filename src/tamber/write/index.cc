@@ -80,7 +80,7 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
       .fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments)),
       .with_row_id = true};
   // Many batches wait at the same time, and those of texts would take hundreds of MB.
-  if (!byte_width(*dataset.schema()->path_to(field).back()->type())) options.most_rows = 8192;
+  if (!byte_width(*dataset.schema()->path_to(field).back()->type())) options.max_batch_size = 8192;
   PlanNodePtr rows = scan_fragments(dataset, std::move(options));
   if (column.size() > 1) {
     std::vector<NamedExpression> columns;
@@ -370,7 +370,7 @@ Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
   return commit(dataset, {dataset.version(), op::CreateIndex{{}, std::move(removed)}});
 }
 
-Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment) {
+Result<> check_can_remap(const Dataset& dataset, const Fragment& fragment) {
   for (const IndexMetadata& index : *dataset.indices())
     if (index.fragment_bitmap && index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id)))
       TRY(can_remap(dataset, index));
@@ -393,8 +393,8 @@ Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::R
   return compaction;
 }
 
-Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                           const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten) {
+Result<> remap_indexes(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                       const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten) {
   std::vector<IndexToRemap> indexes;
   for (const IndexMetadata& record : *dataset.indices()) {
     if (!record.fragment_bitmap || record.name == kFragmentReuseIndex) continue;
@@ -423,8 +423,8 @@ Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite
   return {};
 }
 
-Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                                        const Compaction& compaction) {
+Result<IndexMetadata> defer_remapping(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                                      const Compaction& compaction) {
   auto before = std::ranges::find(*dataset.indices(), kFragmentReuseIndex, &IndexMetadata::name);
   bool first = before == dataset.indices()->end();
   PendingCompactions pending;

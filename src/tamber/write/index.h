@@ -33,17 +33,17 @@ struct OptimizeOptions {
 Result<Dataset> optimize_indices(const Dataset& dataset, const OptimizeOptions& options = {});
 
 // Fails if an index has rows of this fragment but can't be remapped when they move.
-Result<> check_can_follow(const Dataset& dataset, const Fragment& fragment);
+Result<> check_can_remap(const Dataset& dataset, const Fragment& fragment);
 // Where a compaction moved rows to. `dataset`: the version that it read.
 Result<Compaction> compaction_of(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups);
 // Remaps indexes after a compaction: writes those that have rows in replaced fragments anew, and adds old and new id of
 // each to `rewritten`. The caller deletes the new ones if the write fails, here or later. `dataset` may be a later
 // version than the one that was compacted, with fewer rows, but must have the fragments of all groups.
-Result<> follow_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                           const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten);
+Result<> remap_indexes(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                       const Compaction& compaction, std::vector<op::Rewrite::Index>& rewritten);
 
 // Deferred remapping: a record (the fragment reuse index) by which indexes translate row addresses when they are read.
-Result<IndexMetadata> record_compaction(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
-                                        const Compaction& compaction);
+Result<IndexMetadata> defer_remapping(const Dataset& dataset, const std::vector<op::Rewrite::Group>& groups,
+                                      const Compaction& compaction);
 
 }  // namespace tamber

@@ -97,11 +97,11 @@ Result<Dataset> Insert::create(const std::string& uri) {
   if (!open.session) open.session = std::make_shared<Session>();
   auto place = TRY(Dataset::Place::find(uri, open));
   // Open the folder before the first data file is written, so that the commit notices if it is dropped meanwhile.
-  auto folder = TRY(place->versions.begin());
+  auto folder = TRY(place->versions.create_folder());
   auto result = write(place, schema, version);
   // A missing folder means that the table was dropped, with the new files.
   if (!result && result.error().is(kNotFound))
-    if (auto held = place->versions.hold(); !held && held.error().is(kNotFound))
+    if (auto held = place->versions.lock_shared(); !held && held.error().is(kNotFound))
       return fail(kDatasetNotFound, place->base.text(), "the table was dropped");
   NewRows written = TRY(std::move(result));
   auto blobs = new_blobs(schema, std::move(written.blobs));
@@ -119,7 +119,7 @@ Result<Dataset> Insert::create(const std::string& uri) {
                                .v2_manifest_paths = options.v2_manifest_paths,
                                .stable_row_ids = options.stable_row_ids};
   commit_options.commit.storage_version = version;
-  return files_->after(
+  return files_->keep_if_committed(
       commit(place, {.read_version = 0, .operation = std::move(operation), .blobs = std::move(blobs)}, commit_options));
 }
 
@@ -158,7 +158,7 @@ Result<Dataset> Insert::into(const Dataset& table) {
     transaction.blobs = new_blobs(data, std::move(written.blobs));
     transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
   }
-  return files_->after(commit(table, std::move(transaction), {.storage_version = version}));
+  return files_->keep_if_committed(commit(table, std::move(transaction), {.storage_version = version}));
 }
 
 Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOptions& options) {

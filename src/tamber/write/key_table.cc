@@ -71,7 +71,7 @@ Keys keys_of(const RecordBatch& batch) {
     auto more = numbers_of(*batch.columns[c]);
     for (size_t i = 0; i < more.size(); ++i)
       keys.numbers[i] = std::rotl(keys.numbers[i] * 0xD6E8FEB86659FD93, 29) ^ more[i];
-    keys.valid = both(keys.valid, logical_validity(*batch.columns[c]));
+    keys.valid = bitmap_and(keys.valid, logical_validity(*batch.columns[c]));
   }
   return keys;
 }

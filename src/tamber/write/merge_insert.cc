@@ -139,7 +139,8 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
   }
   if (merged.inserted > 0)
     commit_options.check = [&](const Dataset& newest) { return check_new_keys(dataset, newest, options.on, *join); };
-  merged.dataset = TRY(files.after(commit(dataset, {dataset.version(), std::move(update)}, commit_options)));
+  merged.dataset =
+      TRY(files.keep_if_committed(commit(dataset, {dataset.version(), std::move(update)}, commit_options)));
   return merged;
 }
 

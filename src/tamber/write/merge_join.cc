@@ -281,7 +281,7 @@ Result<std::vector<KeyTable::Match>> MergeJoin::find_updates(const RecordBatch& 
 Result<std::vector<uint32_t>> MergeJoin::find_lost(const RecordBatch& batch,
                                                    const std::vector<KeyTable::Match>& matches) const {
   Bitmap has_key;
-  for (size_t i = 0; i < options_.on.size(); ++i) has_key = both(has_key, logical_validity(*batch.columns[i]));
+  for (size_t i = 0; i < options_.on.size(); ++i) has_key = bitmap_and(has_key, logical_validity(*batch.columns[i]));
   std::vector<uint32_t> lost;
   auto match = matches.begin();
   for (uint32_t row = 0; row < batch.num_rows; ++row) {

@@ -26,7 +26,7 @@ class Rows::Kept {
       file_.emplace(TRY(SpillFile::create(context_.spill_directory, schema_)));
       for (const RecordBatch& kept : batches_) TRY(file_->write(kept));
       batches_.clear();
-      reserved_.release();
+      reserved_.resize(0);
     }
     return file_->write(batch);
   }
@@ -43,7 +43,7 @@ class Rows::Kept {
   ArrowSchemaPtr schema_;
   TaskContext context_;
   std::vector<RecordBatch> batches_;
-  Reservation reserved_;
+  MemoryReservation reserved_;
   std::optional<SpillFile> file_;  // has all batches, once memory doesn't
   bool complete_ = false;
 };

@@ -132,7 +132,7 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};
   CommitOptions options{.affected_rows = std::move(deleted.rows), .storage_version = version};
-  return UpdatedRows{TRY(files.after(commit(dataset, std::move(transaction), options))), deleted.num_rows};
+  return UpdatedRows{TRY(files.keep_if_committed(commit(dataset, std::move(transaction), options))), deleted.num_rows};
 }
 
 }  // namespace tamber
