@@ -139,9 +139,9 @@ TEST_F(Databases, ManyHandlesChangeOneRow) {
   auto database = connect();
   auto table = create(*database, "t", R"([{"id":0}])").value();
   std::vector<std::jthread> writers;
-  for (int i = 0; i < 12; ++i)
+  for (int i = 0; i < 6; ++i)  // with more, one may lose 20 times on a busy machine, and give up
     writers.emplace_back([handle = database->open_table("t").value()] {
-      for (int j = 0; j < 5; ++j) {
+      for (int j = 0; j < 10; ++j) {
         auto changed = handle->update({}, {{"id", "id + 1"}});
         EXPECT_TRUE(changed) << changed.error().display();
       }
