@@ -6,6 +6,7 @@
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
+#include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
@@ -373,6 +374,23 @@ TEST(Columns, GetAllTheirValuesThoughFieldIdsBecomeFreeMeanwhile) {
         return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::vector<int64_t>(rows.num_rows, 1))}};
       }};
   EXPECT_EQ(read(add_columns(table, ones), {{"n"}}), R"([{"n":1},{"n":1},{"n":1},{"n":1},{"n":1},{"n":1}])");
+}
+
+TEST(Columns, HaveValuesInRowsThatARestoreBringsBack) {
+  Dataset whole = make_table(), table = delete_rows(whole, "id % 2 = 0").value();
+  auto added = schema({field("n", int64())});
+  bool restored = false;
+  ColumnFunction twice{
+      added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+        std::vector<int64_t> values;
+        for (int32_t id : rows.column<int32_t>(0)) values.push_back(2 * id);
+        if (!std::exchange(restored, true)) {
+          TRY(delete_rows(TRY(commit(table, {table.version(), op::Restore{whole.version()}})), "id = 5"));
+        }
+        return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::move(values))}};
+      }};
+  twice.reads = {{"id"}};
+  EXPECT_EQ(read(add_columns(table, twice), {{"n"}}), R"([{"n":0},{"n":2},{"n":4},{"n":6},{"n":8}])");
 }
 
 TEST(Columns, TakeAnotherTypeOfTheirKind) {
