@@ -26,13 +26,27 @@ struct Candidate {
   std::vector<size_t> indexes;   // that cover it
 };
 
+bool erases(const CompactionOptions& options) {
+  return options.materialize_deletions && options.materialize_deletions_threshold <= 0;
+}
+
+// Whether its files have columns that were dropped, or whose values a merge replaced.
+bool has_old_columns(const Dataset& dataset, const Fragment& fragment) {
+  std::vector<int32_t> current = dataset.schema()->field_ids();
+  std::ranges::sort(current);
+  return std::ranges::any_of(fragment.files, [&](const DataFile& file) {
+    return std::ranges::any_of(file.fields, [&](int32_t id) { return !std::ranges::binary_search(current, id); });
+  });
+}
+
 // nullopt if the fragment doesn't need compaction.
 Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragment& fragment,
                                        const CompactionOptions& options) {
   uint64_t physical = TRY(fragment.physical_rows()), live = TRY(fragment.count_rows());
   float deleted = physical ? static_cast<float>(physical - live) / static_cast<float>(physical) : 0;
   float threshold = options.materialize_deletions_threshold;
-  bool alone = options.materialize_deletions && !(threshold >= 1) && deleted > threshold;
+  bool alone = (options.materialize_deletions && !(threshold >= 1) && deleted > threshold) ||
+               (erases(options) && has_old_columns(dataset, fragment.record()));
   if (!alone && physical >= options.target_rows_per_fragment) return std::nullopt;
   auto missing = TRY(missing_columns(dataset, fragment.record()));
   if (missing.size() == dataset.schema()->fields.size()) return std::nullopt;  // files have at least one
@@ -218,6 +232,24 @@ bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
   });
 }
 
+// Removes deleted values from indexes, and from the transaction of the newest version.
+Result<Dataset> erase(Dataset dataset) {
+  return write_to_newest(dataset, {}, [](const Dataset& now) -> Result<Dataset> {
+    // An index covers other fragments than the table has if some are gone. With stable row ids, or while remapping is
+    // deferred, that doesn't show.
+    bool all = now.manifest()->has_stable_row_ids() ||
+               std::ranges::count(*now.indices(), kFragmentReuseIndex, &IndexMetadata::name) > 0;
+    std::vector<std::string> outdated;
+    for (const IndexMetadata& index : *now.indices())
+      if (all || index.fragment_bitmap != fragment_ids(now)) outdated.push_back(index.name);
+    Dataset clean = TRY(optimize_indices(now, {.num_indices_to_merge = SIZE_MAX, .index_names = std::move(outdated)}));
+    // That of a delete contains the condition. Cleanup keeps it until a newer version exists.
+    auto last = clean.transaction();
+    if (last && !std::holds_alternative<op::Delete>((*last)->operation)) return clean;
+    return commit(clean, {clean.version(), op::ReserveFragments{0}});
+  });
+}
+
 }  // namespace
 
 Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options) {
@@ -254,9 +286,9 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
   return tasks;
 }
 
-Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& given) {
-  CompactionOptions options = given;
-  options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
+namespace {
+
+Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOptions& options) {
   auto tasks = TRY(plan_compaction(dataset, options));
   if (tasks.empty()) return Compacted{dataset, {}};
   if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap && !options.remap_indexes)
@@ -318,6 +350,16 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
     metrics.files_added += count_files(new_fragments);
   }
   return Compacted{*std::move(made), metrics};
+}
+
+}  // namespace
+
+Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& given) {
+  CompactionOptions options = given;
+  options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
+  Compacted compacted = TRY(compact_fragments(dataset, options));
+  if (erases(options)) compacted.dataset = TRY(erase(std::move(compacted.dataset)));
+  return compacted;
 }
 
 }  // namespace tamber

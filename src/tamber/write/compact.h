@@ -8,7 +8,9 @@ namespace tamber {
 struct CompactionOptions {
   uint64_t target_rows_per_fragment = 1 << 20;
   uint64_t max_rows_per_group = 1024;  // rows of a batch; only for files of version 0.x
-  // Also rewrites fragments if more than this share of their rows is deleted.
+  // Also rewrites fragments if more than this share of their rows is deleted. With 0, no file of the new version has a
+  // value that was deleted or replaced, or of a dropped column: indexes are optimized, too. Cleanup removes older
+  // files.
   bool materialize_deletions = true;
   float materialize_deletions_threshold = 0.1f;
   std::optional<uint64_t> num_threads = {};  // tasks that run at the same time; default: 2

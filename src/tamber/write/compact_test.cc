@@ -17,6 +17,7 @@
 #include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -211,7 +212,7 @@ TEST(Compaction, ChangesNoAnswerOfAnyIndex) {  // and neither do indexes that ta
           auto compacted = compact_files(table, options);
           ASSERT_TRUE(compacted) << compacted.error().display();
           table = compacted->dataset;
-          expect_same(before, table);
+          expect_same(before, table, options.materialize_deletions_threshold > 0);  // else parts of indexes are merged
           EXPECT_EQ(table.count_rows(), rows);
           EXPECT_EQ(table.manifest()->fragments->size(),
                     fragments - compacted->metrics.fragments_removed + compacted->metrics.fragments_added);
@@ -343,26 +344,55 @@ int files_with(const Dataset& table, std::string_view text) {
   return count;
 }
 
-// The way to erase what was deleted: afterwards no file has it, whatever indexes there were.
-TEST(Compaction, LeavesNothingOfDeletedRowsInIndexes) {
-  auto columns = schema({field("id", int32()), field("text", utf8()), field("tags", list(item_field(utf8())))});
+// The way to erase values: afterwards no file has them, wherever they were and however they went.
+TEST(Compaction, LeavesNothingOfOldValues) {
+  auto columns = schema(
+      {field("id", int32()), field("n", int32()), field("text", utf8()), field("tags", list(item_field(utf8())))});
+  auto rows = [&](int first, int count, std::string_view word) {
+    std::string json = fmt::format(R"([{{"id":{},"n":1,"text":"{}","tags":["{}"]}})", first, word, word);
+    for (int i = first + 1; i < first + count; ++i)
+      json += fmt::format(R"(,{{"id":{0},"n":1,"text":"w{0}","tags":["a{0}"]}})", i);
+    return done(parse_batch(columns, json + "]"));
+  };
   std::pair<std::string, std::string_view> indexes[] = {
       {"text", "BTree"}, {"text", "Bitmap"}, {"tags", "LabelList"}, {"text", "Inverted"}};
-  for (bool stable_row_ids : {false, true})
-    for (auto& [column, kind] : indexes) {
-      SCOPED_TRACE(fmt::format("{} on {}, stable row ids: {}", kind, column, stable_row_ids));
-      std::string rows = R"([{"id":0,"text":"zanzibar","tags":["zanzibar"]})";
-      for (int i = 1; i < 50; ++i) rows += fmt::format(R"(,{{"id":{},"text":"word{}","tags":["a{}"]}})", i, i, i);
-      Dataset table = new_table("memory:///erased", done(parse_batch(columns, rows + "]")), stable_row_ids);
-      table = done(create_index(table, {.column = column, .kind = kind}));
-      EXPECT_GT(files_with(table, "zanzibar"), 1);
-      table = done(delete_rows(table, "id = 0"));
-      table = done(compact_files(table, {.materialize_deletions_threshold = 0})).dataset;
-      // Compactions don't rewrite indexes that name rows by stable ids.
-      if (stable_row_ids) table = done(optimize_indices(table));
-      done(cleanup_old_versions(table, {.older_than = std::chrono::seconds(0)}));
-      EXPECT_EQ(files_with(table, "zanzibar"), 0);
-    }
+  using Change = std::function<Dataset(const Dataset&)>;
+  std::pair<std::string_view, Change> changes[] = {
+      {"a row among others", [](const Dataset& table) { return done(delete_rows(table, "id = 50")); }},
+      {"a whole fragment", [](const Dataset& table) { return done(delete_rows(table, "id >= 50")); }},
+      {"after an ordinary compaction",
+       [](const Dataset& table) { return done(compact_files(done(delete_rows(table, "id = 50")))).dataset; }},
+      {"an update",
+       [](const Dataset& table) {
+         std::pair<std::string, std::string> values[] = {{"text", "'new'"}, {"tags", "['new']"}};
+         return done(update_rows(table, "id = 50", values)).dataset;
+       }},
+      {"a merge of some columns",
+       [](const Dataset& table) {
+         auto some = schema({field("id", int32()), field("text", utf8()), field("tags", list(item_field(utf8())))});
+         auto rows = done(parse_batch(some, R"([{"id":50,"text":"new","tags":["new"]}])"));
+         return done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
+       }},
+      {"dropped columns",
+       [](const Dataset& table) {
+         return done(drop_columns(table, std::vector<std::string>{"text", "tags"}));
+       }},
+  };
+  for (auto& [name, change] : changes)
+    for (bool stable_row_ids : {false, true})
+      for (auto& [column, kind] : indexes) {
+        SCOPED_TRACE(fmt::format("{}: {} on {}, stable row ids: {}", name, kind, column, stable_row_ids));
+        Dataset table = new_table("memory:///erased", rows(0, 50, "a word"), stable_row_ids);
+        table = add(table, rows(50, 3, "zanzibar"));
+        table = done(create_index(table, {.column = column, .kind = kind}));
+        EXPECT_GT(files_with(table, "zanzibar"), 1);
+        table = change(table);
+        uint64_t left = table.count_rows().value();
+        table = done(compact_files(table, {.materialize_deletions_threshold = 0})).dataset;
+        EXPECT_EQ(table.count_rows(), left);
+        done(cleanup_old_versions(table, {.older_than = std::chrono::seconds(0)}));
+        EXPECT_EQ(files_with(table, "zanzibar"), 0);
+      }
 }
 
 TEST(Compaction, GroupsNeighbours) {
