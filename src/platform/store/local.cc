@@ -279,16 +279,16 @@ class LocalReader final : public Reader {
   ReadableFile file_;
 };
 
-// Symlink attack: another user may have replaced a folder by a link to files that only this process may remove.
-Result<> check_links_above(const StorePath& path) {
-  for (const StorePath& folder : {path.parent(), path.parent().parent()}) {
+// Symlink attack: another user may have replaced a folder, or the one above, by a link to files that only this process
+// may change.
+Result<> check_links(const StorePath& folder) {
+  for (const StorePath& path : {folder, folder.parent()}) {
     struct stat info;
-    if (::lstat(file_name(folder).c_str(), &info) == 0 && S_ISLNK(info.st_mode) && info.st_uid != 0 &&
+    if (::lstat(file_name(path).c_str(), &info) == 0 && S_ISLNK(info.st_mode) && info.st_uid != 0 &&
         info.st_uid != ::geteuid())
       return fail(kPermissionDenied, file_name(path),
-                  file_name(folder) +
-                      " is a link that belongs to another user; only your own and those of root are followed "
-                      "to remove files");
+                  "this is a link that belongs to another user; only your own and those of root are followed to change "
+                  "or remove files");
   }
   return {};
 }
@@ -355,7 +355,7 @@ class LocalStore final : public StoreClient {
   }
 
   Result<> remove(const StorePath& path) override {
-    TRY(check_links_above(path));
+    TRY(check_links(path.parent()));
     if (::unlink(file_name(path).c_str()) != 0) return std::unexpected(file_error(path, "removing", errno));
     return {};
   }
@@ -388,6 +388,7 @@ class LocalStore final : public StoreClient {
   }
 
   Result<std::unique_ptr<DirectoryHandle>> open_directory(const StorePath& path, bool remove_if_unused) override {
+    TRY(check_links(path));
     return std::make_unique<LocalFolder>(TRY(Directory::open(path)), durable_, remove_if_unused);
   }
 

@@ -456,8 +456,8 @@ TEST_F(LocalStore, RemovingADirectoryDoesNotFollowLinks) {
   EXPECT_EQ(text_of(*store, elsewhere.path().child("precious")), "x");
 }
 
-// Symlink attack: users who may write to a table's folder could have files removed that only this process may remove.
-TEST_F(LocalStore, RemovesNothingThroughLinksOfOthers) {
+// Symlink attack: users who may write to a table's folder could have files changed that only this process may change.
+TEST_F(LocalStore, ChangesNothingThroughLinksOfOthers) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can give a link to somebody else";
   auto elsewhere = *TemporaryDirectory::create();
   auto table = directory.path().child("t");
@@ -471,8 +471,10 @@ TEST_F(LocalStore, RemovesNothingThroughLinksOfOthers) {
     EXPECT_EQ(text_of(*store, linked), "x");
     ASSERT_EQ(::lchown(name.c_str(), 65534, 65534), 0);
     EXPECT_TRUE(store->remove(linked).error().is(kPermissionDenied));
+    EXPECT_TRUE(store->open_directory(linked.parent()).error().is(kPermissionDenied));
     ASSERT_EQ(::lchown(name.c_str(), 0, 0), 0);
     EXPECT_TRUE(store->remove(linked));
+    EXPECT_TRUE(store->open_directory(linked.parent()));
     std::filesystem::remove(name);
   }
 }
