@@ -29,7 +29,7 @@ async function show(title, table, query) {
 }
 
 async function main(directory) {
-  const shop = await tamber.databaseNew(directory, []);
+  const shop = await tamber.databaseNew(directory, [], 0);  // 0: see at once what others write
   const paints = await tamber.tableCreate.call(shop, 'paints', rows([
     { name: 'Brick red', colour: [178, 60, 50], price: 18.5, tins: 4 },
     { name: 'Sea green', colour: [46, 139, 87], price: 21, tins: 12 },

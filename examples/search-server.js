@@ -43,9 +43,9 @@ function rows(snippets) {
 // With 0 seconds, each search sees what other processes have written.
 async function openTable() {
   const database = await tamber.databaseNew(process.env.DATA ?? 'snippets', [], 0);
-  const names = await tamber.databaseTableNames.call(database);
-  if (names.includes('snippets')) return tamber.databaseOpenTable.call(database, 'snippets');
-  return tamber.tableCreate.call(database, 'snippets', rows([]), 'create');
+  // Of several processes that start at once, one creates it.
+  return tamber.tableCreate.call(database, 'snippets', rows([]), 'create')
+    .catch(() => tamber.databaseOpenTable.call(database, 'snippets'));
 }
 
 async function save(table, snippets) {
@@ -80,7 +80,8 @@ async function search(table, { text = '', tag = '', since = '' }) {
 }
 
 // Each write adds files and a version. Once a day, few large files take their place, and old versions go.
-async function tidy(table) {
+async function tidy() {
+  const table = await openTable();  // a handle of its own, because the writes of one wait for each other
   await tamber.tableCompactFiles.call(table, {});
   const { metrics } = await tamber.tableCleanupOldVersions.call(table, 24 * 60);
   return metrics;
@@ -147,14 +148,14 @@ async function serve() {
     const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
     console.log(`Search at http://localhost:${port}`);
   });
-  setInterval(() => tidy(table).catch(console.error), 24 * 60 * 60_000).unref();
+  setInterval(() => tidy().catch(console.error), 24 * 60 * 60_000).unref();
 }
 
 async function main() {
   const [command, file] = process.argv.slice(2);
   if (command === undefined) return serve();
   if (command === 'add' && file) return console.log(await save(await openTable(), JSON.parse(readFileSync(file, 'utf8'))), 'saved');
-  if (command === 'tidy') return console.log('old versions removed:', (await tidy(await openTable())).oldVersions);
+  if (command === 'tidy') return console.log('old versions removed:', (await tidy()).oldVersions);
   console.error('usage: search-server.js [add FILE | tidy]');
   process.exitCode = 2;
 }

@@ -23,7 +23,7 @@ function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
   const rest = others.join('');
   assert(rest.includes(bucket));
   return first.replace(/^main\(\);\n/m, `async function goOn() {
-  const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', []), 'notes');
+  const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
 ${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}
 main().then(goOn);\n`);
 }
@@ -61,7 +61,7 @@ test('every program of the README runs', async (t) => {
   shell(copy);
   await tamber.tableDelete.call(await open('data', 'notes'), 'true');
   shell(undo);
-  assert.equal(await tamber.tableCountRows.call(await open('backup', 'notes')), 3);
+  assert.equal(await tamber.tableCountRows.call(await open(path.join('backup', readdirSync(path.join(folder, 'backup'))[0]), 'notes')), 3);
   assert.equal(await tamber.tableCountRows.call(await open('data', 'undone')), 3);
 });
 
