@@ -328,7 +328,7 @@ bool equal(const Array& left, const Array& right) {
   return true;
 }
 
-Result<> check(const Array& array, bool text) {
+Result<> check_parts(const Array& array, bool text, bool dictionaries) {
   if (!array.type) return fail(kInvalidArgument, "an array without a type");
   const DataType& type = *array.type;
   size_t rows = array.length;
@@ -355,7 +355,7 @@ Result<> check(const Array& array, bool text) {
       return damaged(array, fmt::format("child {} has {} rows instead of {}", child, items.length, count));
     if (*items.type != *type.fields[child]->type)
       return damaged(array, fmt::format("child {} has another type", child));
-    return check(items, text);
+    return check_parts(items, text, dictionaries);
   };
   if (array.validity.present()) TRY(check_bits(array.validity, "validity bitmap too short"));
   Layout layout = layout_of(type);
@@ -397,7 +397,7 @@ Result<> check(const Array& array, bool text) {
       if (!is_integer(type.key->id)) return damaged(array, "keys are no integers");
       if (!array.dictionary || *array.dictionary->type != *type.value) return damaged(array, "no such dictionary");
       TRY(needs(array.values, rows, *byte_width(type), "keys"));
-      TRY(check(*array.dictionary, text));
+      if (dictionaries) TRY(check(*array.dictionary, text));
       switch (type.key->id) {
         case TypeId::Int8: return check_keys<int8_t>(array);
         case TypeId::Int16: return check_keys<int16_t>(array);
@@ -445,6 +445,8 @@ size_t size_of(const Array& array, bool shared) {
 }
 
 }  // namespace
+
+Result<> check(const Array& array, bool text) { return check_parts(array, text, true); }
 
 size_t sliced_size(const Array& array) { return size_of(array, true); }
 

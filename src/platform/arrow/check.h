@@ -5,6 +5,10 @@
 
 namespace tamber::platform {
 
+// What check() in array.h does. Without `dictionaries`, it only looks at their keys: many arrays may share one that was
+// checked before.
+Result<> check_parts(const Array& array, bool text, bool dictionaries);
+
 // Fails if the schema, or any field or type in it, is a null pointer.
 Result<> check(const ArrowSchemaPtr& schema);
 // Checks the schema, what RecordBatch::make() checks, and each column.

@@ -2,6 +2,7 @@
 #include <lz4frame.h>
 #include <zstd.h>
 
+#include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/ipc_schema.h"
@@ -214,7 +215,8 @@ Result<std::vector<ArrayPtr>> read_body(const std::vector<IpcField>& fields, con
   std::vector<ArrayPtr> columns;
   for (const IpcField& field : fields) {
     columns.push_back(TRY(reader.read(field)));
-    TRY(check(*columns.back(), options.check_text));
+    // Dictionaries were checked when they were read.
+    TRY(check_parts(*columns.back(), options.check_text, false));
   }
   if (limit) TRY(limit->add(reader.rows(), reader.bytes()));
   return columns;
@@ -233,6 +235,24 @@ void list_dictionaries(const std::vector<IpcField>& fields, std::vector<const Ip
     list_dictionaries(field.children, found);
     if (field.field->type->id == TypeId::Dictionary) found.push_back(&field);
   }
+}
+
+size_t count_fields(const std::vector<IpcField>& fields) {
+  size_t count = fields.size();
+  for (const IpcField& field : fields) count += count_fields(field.children);
+  return count;
+}
+
+// Each batch looks at the fields below its dictionaries again, but has no bytes for them.
+Result<> check_width(const std::vector<IpcField>& fields, size_t blocks, size_t file_size) {
+  constexpr size_t kAlways = 4 << 20;
+  std::vector<const IpcField*> encoded;
+  list_dictionaries(fields, encoded);
+  size_t below = 0;
+  for (const IpcField* field : encoded) below += count_fields(field->children);
+  if (below > 0 && blocks > (kAlways + file_size) / below)
+    return damaged(fmt::format("{} messages with {} fields in dictionaries", blocks, below));
+  return {};
 }
 
 // `encoded` is a field that uses the dictionary.
@@ -352,7 +372,7 @@ class StreamReader final : public BatchStream {
   Result<> begin() {
     auto first = TRY(next_message());
     if (!first || !first->message->header_as_Schema()) return damaged("Expected schema as first message");
-    schema_ = TRY(read_schema(*first->message->header_as_Schema()));
+    schema_ = TRY(read_schema(*first->message->header_as_Schema(), first->metadata.size()));
     std::vector<const IpcField*> fields;
     list_dictionaries(schema_.fields, fields);
     for (const IpcField* field : fields) encoded_.emplace(field->dictionary, field);
@@ -437,9 +457,10 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   const auto& footer = *flatbuffers::GetRoot<ipc::Footer>(stored.data());
   if (!footer.batches()) return fail(kArrowParse, "Unable to get record batches from IPC Footer");
   if (!footer.schema()) return fail(kArrowParse, "Unable to get schema from IPC Footer");
-  IpcSchema schema = TRY(read_schema(*footer.schema()));
+  IpcSchema schema = TRY(read_schema(*footer.schema(), stored.size()));
 
   auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
+  TRY(check_width(schema.fields, dictionary_blocks.size() + batch_blocks.size(), file.size()));
   TRY(check_blocks(file, dictionary_blocks, batch_blocks));
   RowLimit limit;
   FileDictionaries dictionaries;

@@ -22,7 +22,8 @@ struct IpcSchema {
 // Assigns dictionary IDs from 0 on, parents before their children.
 IpcSchema number_dictionaries(const ArrowSchemaPtr& schema);
 
-Result<IpcSchema> read_schema(const ipc::Schema& schema);
+// `size` is that of the message or footer around it.
+Result<IpcSchema> read_schema(const ipc::Schema& schema, uint64_t size);
 flatbuffers::Offset<ipc::Schema> write_schema(flatbuffers::FlatBufferBuilder& builder, const IpcSchema& schema);
 
 }  // namespace tamber::platform

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <ctime>
 #include <random>
 
 #include "platform/arrow/compute.h"
@@ -216,6 +217,29 @@ TEST(Ipc, DictionariesOfManyPiecesAreJoinedOnce) {
   EXPECT_EQ(to_json(read.batches[0]), R"([{"a":"6"}])");
 }
 
+// To check the dictionary again for each batch would take 10 billion steps.
+TEST(Ipc, TimeIsInProportionToTheFile) {
+  HandmadeFile file, wide;
+  constexpr int64_t kEntries = 1'000'000;
+  file.add_dictionary(
+      {kEntries, {{kEntries, 0}}, {{0, 0}, {0, 4 * kEntries + 4}, {0, 0}}, std::string(4 * kEntries + 4, '\0')}, false);
+  HandmadeFile::Columns row{1, {{1, 0}}, {{0, 0}, {0, 4}}, std::string(4, '\0')};
+  for (int i = 0; i < 10'000; ++i) {
+    file.add_batch(row);
+    wide.add_batch(row);
+  }
+  std::clock_t begin = std::clock();
+  auto read = read_ipc_file(file.finish(schema({field("a", dictionary(int32(), utf8()))})));
+  EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
+  ASSERT_TRUE(read) << read.error().display();
+  EXPECT_EQ(read->batches.size(), 10'000u);
+
+  auto members = struct_type(std::vector(1000, field("x", int8())));
+  auto refused = read_ipc_file(wide.finish(schema({field("a", dictionary(int32(), members))})));
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().message(), "10000 messages with 1000 fields in dictionaries");
+}
+
 TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   Buffer file = write_ipc_file(sample().schema, {{sample()}}).value();
   auto refusal = [](std::string bytes) { return read_ipc_file(Buffer::copy_of(bytes)).error().display(); };
@@ -249,6 +273,18 @@ TEST(Ipc, FieldsAreNotShared) {
   file.append(reinterpret_cast<const char*>(&size), 4).append("ARROW1");
   EXPECT_LT(file.size(), 1000u);
   EXPECT_FALSE(read_ipc_file(Buffer::copy_of(file)));
+}
+
+// All entries refer to the same text.
+TEST(Ipc, TextsAreNotShared) {
+  flatbuffers::FlatBufferBuilder to;
+  auto text = to.CreateString(std::string(1 << 20, 'x'));
+  std::vector<flatbuffers::Offset<ipc::KeyValue>> entries;
+  for (int i = 0; i < 20; ++i) entries.push_back(ipc::CreateKeyValue(to, to.CreateString(std::to_string(i)), text));
+  to.Finish(ipc::CreateSchema(to, ipc::Endianness::Little, 0, to.CreateVector(entries)));
+  const auto& stored = *flatbuffers::GetRoot<ipc::Schema>(to.GetBufferPointer());
+  EXPECT_FALSE(read_schema(stored, to.GetSize()));
+  EXPECT_TRUE(read_schema(stored, 20 << 20));
 }
 
 // Names are stored with a table, which could not be opened again with an invalid one.
