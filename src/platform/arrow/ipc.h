@@ -14,7 +14,8 @@ struct IpcFile {
 };
 
 struct IpcReadOptions {
-  bool check_text = true;  // also check that text is UTF-8
+  bool check_text = true;              // also check that text is UTF-8
+  uint64_t max_unpacked = UINT64_MAX;  // of a file: how many bytes its compressed buffers may take together
 };
 
 // Reads the file format. Columns share the given bytes (zero-copy) where alignment allows; bodies may be compressed

@@ -19,8 +19,33 @@ std::unexpected<Error> damaged(std::string what) { return fail(kIpc, std::move(w
 // Finds a dictionary by its ID; null if it is missing.
 using FindDictionary = std::function<ArrayPtr(int64_t id)>;
 
+// Limits the rows of a file. Nulls and empty structs take no bytes, so a few hundred bytes could stand for
+// billions of rows; a column of booleans has eight in a byte.
+class FileLimit {
+ public:
+  explicit FileLimit(uint64_t max_unpacked) : max_unpacked_(max_unpacked), unpacked_left_(max_unpacked) {}
+
+  Result<> add(uint64_t rows, uint64_t bytes) {
+    rows_ += rows;
+    bytes_ += bytes;
+    if (rows_ > kWithoutBytes + 8 * bytes_) return damaged(fmt::format("{} rows in {} bytes", rows_, bytes_));
+    return {};
+  }
+  // Before a buffer is decompressed to so many bytes.
+  Result<> unpack(uint64_t bytes) {
+    if (bytes > unpacked_left_) return damaged(fmt::format("the file unpacks to more than {} bytes", max_unpacked_));
+    unpacked_left_ -= bytes;
+    return {};
+  }
+
+ private:
+  static constexpr uint64_t kWithoutBytes = 1 << 20;
+  uint64_t rows_ = 0, bytes_ = 0;
+  uint64_t max_unpacked_, unpacked_left_;
+};
+
 // Decompresses the first `needed` bytes of a buffer, or all if it has fewer.
-Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t needed) {
+Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t needed, FileLimit* limit) {
   if (packed.empty()) return packed;
   if (packed.size() < 8) return damaged("a compressed buffer is cut off");
   int64_t size = 0;
@@ -33,6 +58,7 @@ Result<Buffer> decompress(ipc::Codec codec, const Buffer& packed, uint64_t neede
   uint64_t most = std::min<uint64_t>(needed, uint64_t(content.size() + 64) * 32'768);
   if (static_cast<uint64_t>(size) != content.size()) most = std::min<uint64_t>(most, size);
   if (most == 0) return Buffer();
+  if (limit) TRY(limit->unpack(most));
   MutableBuffer out(most);
   size_t read = 0, written = 0;
   // `step` returns whether a frame is complete. Without progress, the input is truncated or has surplus bytes: stop.
@@ -80,31 +106,16 @@ std::vector<T> copied(const flatbuffers::Vector<const T*>* stored) {
   return entries;
 }
 
-// Limits the rows of a file. Nulls and empty structs take no bytes, so a few hundred bytes could stand for
-// billions of rows; a column of booleans has eight in a byte.
-class RowLimit {
- public:
-  Result<> add(uint64_t rows, uint64_t bytes) {
-    rows_ += rows;
-    bytes_ += bytes;
-    if (rows_ > kWithoutBytes + 8 * bytes_) return damaged(fmt::format("{} rows in {} bytes", rows_, bytes_));
-    return {};
-  }
-
- private:
-  static constexpr uint64_t kWithoutBytes = 1 << 20;
-  uint64_t rows_ = 0, bytes_ = 0;
-};
-
 // Rebuilds columns from the flat lists of nodes and buffers in a message.
 class BodyReader {
  public:
-  BodyReader(const ipc::RecordBatch& batch, Buffer body, const FindDictionary& dictionaries)
+  BodyReader(const ipc::RecordBatch& batch, Buffer body, const FindDictionary& dictionaries, FileLimit* limit)
       : nodes_(copied(batch.nodes())),
         ranges_(copied(batch.buffers())),
         compression_(batch.compression()),
         body_(std::move(body)),
-        dictionaries_(dictionaries) {}
+        dictionaries_(dictionaries),
+        limit_(limit) {}
 
   // With buffers that overlap, a small file could stand for many large columns.
   Result<> check_buffers() const {
@@ -192,7 +203,7 @@ class BodyReader {
         static_cast<uint64_t>(range.length()) > body_.size() - range.offset())
       return damaged("a buffer lies outside of its message");
     Buffer stored = body_.slice(range.offset(), range.length());
-    if (compression_) stored = TRY(decompress(compression_->codec(), stored, needed));
+    if (compression_) stored = TRY(decompress(compression_->codec(), stored, needed, limit_));
     bytes_ += stored.size();
     return stored;
   }
@@ -202,6 +213,7 @@ class BodyReader {
   const ipc::BodyCompression* compression_;
   Buffer body_;
   const FindDictionary& dictionaries_;
+  FileLimit* limit_;
   size_t node_ = 0, range_ = 0;
   uint64_t rows_ = 0, bytes_ = 0;
 };
@@ -209,8 +221,8 @@ class BodyReader {
 // Reads and checks the columns of one message. Without a limit, any number of rows may take no bytes.
 Result<std::vector<ArrayPtr>> read_body(const std::vector<IpcField>& fields, const ipc::RecordBatch& stored,
                                         const Buffer& body, const FindDictionary& dictionaries, IpcReadOptions options,
-                                        RowLimit* limit) {
-  BodyReader reader(stored, body, dictionaries);
+                                        FileLimit* limit) {
+  BodyReader reader(stored, body, dictionaries, limit);
   TRY(reader.check_buffers());
   std::vector<ArrayPtr> columns;
   for (const IpcField& field : fields) {
@@ -223,7 +235,7 @@ Result<std::vector<ArrayPtr>> read_body(const std::vector<IpcField>& fields, con
 }
 
 Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& stored, const Buffer& body,
-                               const FindDictionary& dictionaries, IpcReadOptions options, RowLimit* limit = nullptr) {
+                               const FindDictionary& dictionaries, IpcReadOptions options, FileLimit* limit = nullptr) {
   if (stored.length() < 0 || stored.length() > kMaxRows) return damaged(fmt::format("{} rows", stored.length()));
   auto columns = TRY(read_body(schema.fields, stored, body, dictionaries, options, limit));
   return RecordBatch::make(schema.schema, std::move(columns), stored.length());
@@ -258,7 +270,7 @@ Result<> check_width(const std::vector<IpcField>& fields, size_t blocks, size_t 
 // `encoded` is a field that uses the dictionary.
 Result<ArrayPtr> read_dictionary(const IpcField& encoded, const ipc::DictionaryBatch& stored, const Buffer& body,
                                  const FindDictionary& dictionaries, IpcReadOptions options,
-                                 RowLimit* limit = nullptr) {
+                                 FileLimit* limit = nullptr) {
   if (!stored.data()) return damaged(fmt::format("dictionary {} has no values", stored.id()));
   IpcField values{field("values", encoded.field->type->value), -1, encoded.children};
   return TRY(read_body({values}, *stored.data(), body, dictionaries, options, limit))[0];
@@ -319,7 +331,7 @@ Result<> check_blocks(const Buffer& file, const std::vector<ipc::Block>& diction
 class FileDictionaries {
  public:
   Result<> read(const Buffer& file, const std::vector<ipc::Block>& blocks, const IpcSchema& schema,
-                IpcReadOptions options, RowLimit& limit) {
+                IpcReadOptions options, FileLimit& limit) {
     std::map<int64_t, std::vector<std::pair<int64_t, MessageAndBody>>> stored;  // by ID, with offsets
     for (const ipc::Block& block : blocks) {
       auto found = TRY(read_block(file, block));
@@ -462,7 +474,7 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
   TRY(check_width(schema.fields, dictionary_blocks.size() + batch_blocks.size(), file.size()));
   TRY(check_blocks(file, dictionary_blocks, batch_blocks));
-  RowLimit limit;
+  FileLimit limit(options.max_unpacked);
   FileDictionaries dictionaries;
   TRY(dictionaries.read(file, dictionary_blocks, schema, options, limit));
   IpcFile result{schema.schema, {}};

@@ -240,6 +240,15 @@ TEST(Ipc, TimeIsInProportionToTheFile) {
   EXPECT_EQ(refused.error().message(), "10000 messages with 1000 fields in dictionaries");
 }
 
+TEST(Ipc, FilesUnpackToNoMoreThanAllowed) {
+  RecordBatch zeros{schema({field("n", int64())}), 100'000, {make_fixed(int64(), std::vector<int64_t>(100'000))}};
+  Buffer file = write_ipc_file(zeros.schema, {zeros, zeros}, {.zstd = true}).value();
+  EXPECT_TRUE(read_ipc_file(file, {.max_unpacked = 1'600'000}));
+  auto refused = read_ipc_file(file, {.max_unpacked = 1'599'999});
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().message(), "the file unpacks to more than 1599999 bytes");
+}
+
 TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
   Buffer file = write_ipc_file(sample().schema, {{sample()}}).value();
   auto refusal = [](std::string bytes) { return read_ipc_file(Buffer::copy_of(bytes)).error().display(); };
