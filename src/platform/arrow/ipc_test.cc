@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <ctime>
+#include <numeric>
 #include <random>
 
 #include "platform/arrow/compute.h"
@@ -247,6 +248,14 @@ TEST(Ipc, FilesUnpackToNoMoreThanAllowed) {
   auto refused = read_ipc_file(file, {.max_unpacked = 1'599'999});
   ASSERT_FALSE(refused);
   EXPECT_EQ(refused.error().message(), "the file unpacks to more than 1599999 bytes");
+}
+
+TEST(Ipc, LargeFilesAreWhole) {
+  std::vector<int64_t> numbers(9'000'000);  // more than is copied at once
+  std::iota(numbers.begin(), numbers.end(), 0);
+  RecordBatch batch{schema({field("n", int64())}), numbers.size(), {make_fixed(int64(), numbers)}};
+  auto read = read_ipc_file(write_ipc_file(batch.schema, {{batch}}).value()).value();
+  EXPECT_TRUE(std::ranges::equal(read.batches[0].column<int64_t>(0), numbers));
 }
 
 TEST(Ipc, WhatIsNoFileIsRefusedInWords) {
