@@ -7,8 +7,10 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
+#include "platform/engine/batches.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
+#include "platform/engine/project.h"
 #include "platform/engine/regex.h"
 #include "platform/engine/text_limit.h"
 #include "platform/engine/text_search.h"
@@ -219,6 +221,37 @@ TEST(TextLimit, BatchesAreHalvedUntilTheirTextFits) {
   is_long = *bind_expression(binary(Equal, call("length", {upper}), literal(100'000)), *batch.schema);
   EXPECT_EQ(select(*is_long, batch)->count(), 1001u);
   EXPECT_TRUE(count_text((size_t(1) << 30) + 1).error().is(kResourcesExhausted));
+}
+
+// A few long entries may stand for gigabytes of text.
+TEST(TextLimit, CountsTheTextsOfDictionariesForEachRow) {
+  constexpr size_t kRows = 1000;
+  std::vector<int8_t> keys(kRows);
+  for (size_t i = 0; i < kRows; ++i) keys[i] = i % 2;
+  auto column = make_dictionary(dictionary(int8(), utf8()), kRows, Buffer::adopt(std::move(keys)),
+                                make_text({std::string(100'000, 'a'), std::string(100'000, 'b')}));
+  RecordBatch batch{schema({field("k", column->type), field("s", utf8())}),
+                    kRows,
+                    {column, make_text(std::vector<std::string>(kRows, "x"))}};
+  auto k = platform::column("k"), s = platform::column("s");
+  for (const auto& text :
+       {call("lower", {k}), call("coalesce", {k, literal("x")}), call("concat", {k, s}), binary(Equal, k, s)}) {
+    auto bound = *bind_expression(text, *batch.schema);
+    TextLimit limit(64 << 20);
+    auto all_at_once = bound->evaluate(batch);
+    EXPECT_TRUE(!all_at_once && all_at_once.error().is(kTooMuchText)) << text->display();
+  }
+  EXPECT_EQ(select(**bind_expression(binary(Less, call("lower", {k}), literal("b")), *batch.schema), batch)->count(),
+            kRows / 2);
+  // A projection gives several batches.
+  auto lower = *bind_expression(call("lower", {k}), *batch.schema);
+  auto stream = project(rows_in_memory(batch.schema, {batch}), {{lower, "lower"}})->execute({}).value();
+  size_t rows = 0;
+  while (auto part = stream->next().value()) {
+    EXPECT_LE(part->columns[0]->bytes.size(), size_t(64) << 20);
+    rows += part->num_rows;
+  }
+  EXPECT_EQ(rows, kRows);
 }
 
 TEST(Expression, StopsWhenItsTimeIsUp) {

@@ -23,7 +23,20 @@ class ProjectNode final : public MapNode {
 
  protected:
   Result<Map> start(const TaskContext&) const override {
-    return [columns = columns_, schema = schema_](RecordBatch batch) { return project(batch, columns, schema); };
+    return [columns = columns_, schema = schema_](RecordBatch batch) -> Result<BatchStep> {
+      size_t rows = batch.num_rows;
+      return read_in_parts(rows, [=, batch = std::move(batch)](size_t begin, size_t count) -> Result<RecordBatch> {
+        RecordBatch part = count == rows ? batch : batch.slice(begin, count), result{schema, count, {}};
+        std::optional<TextLimit> limit;
+        if (count > 1) limit.emplace(kMaxBatchText);
+        for (const auto& column : columns) {
+          auto values = column.expression->evaluate(part);
+          if (!values && values.error().is(kTooMuchText)) return batch_too_large();
+          result.columns.push_back(TRY(TRY(std::move(values)).expand(count)));
+        }
+        return result;
+      })();
+    };
   }
 
  private:

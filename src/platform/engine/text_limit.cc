@@ -7,9 +7,6 @@ namespace {
 
 constexpr size_t kMaxValueBytes = 1 << 30;
 
-// For a batch. Each core may work on one.
-constexpr size_t kMaxBatchBytes = 64 << 20;
-
 thread_local TextLimit* innermost = nullptr;
 
 std::unexpected<Error> too_long() { return fail(kResourcesExhausted, "a function makes a text of more than 1 GiB"); }
@@ -36,7 +33,7 @@ Result<> append_text(std::string& value, std::string_view more) {
 Result<> with_text_limit(const RecordBatch& batch, const std::function<Result<>(const RecordBatch& part)>& work) {
   if (batch.num_rows <= 1) return work(batch);
   {
-    TextLimit limit(kMaxBatchBytes);
+    TextLimit limit(kMaxBatchText);
     auto done = work(batch);
     if (done || !done.error().is(kTooMuchText)) return done;
   }

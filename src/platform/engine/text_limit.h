@@ -19,6 +19,9 @@ class TextLimit {
   TextLimit* outer_;
 };
 
+// For a batch. Each core may work on one.
+inline constexpr size_t kMaxBatchText = 64 << 20;
+
 inline constexpr ErrorKind kTooMuchText{"TooMuchText", "functions make too much text for one batch",
                                         ErrorDomain::Engine};
 
