@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <re2/re2.h>
 
+#include <ctime>
 #include <random>
 
 #include "platform/arrow/builder.h"
@@ -191,7 +192,7 @@ TEST(Expression, FindsValuesAsComparingDoes) {
   std::vector<std::string> texts(3000);
   for (auto& text : texts)
     for (size_t i = random() % 7; i > 0; --i) text += static_cast<char>('a' + random() % 2);
-  for (std::string wanted : {"", "a", "ab", "abba", "bbbbbb", "ababababab"}) {
+  for (std::string wanted : {"", "a", "ab", "aaa", "abab", "abba", "bbbbbb", "ababababab"}) {
     Bitmap found = rows_containing(*make_text(texts)->slice(5, 2990), wanted);
     for (size_t i = 0; i < found.length(); ++i) ASSERT_EQ(found[i], texts[i + 5].contains(wanted)) << i << wanted;
   }
@@ -221,6 +222,20 @@ TEST(TextLimit, BatchesAreHalvedUntilTheirTextFits) {
   is_long = *bind_expression(binary(Equal, call("length", {upper}), literal(100'000)), *batch.schema);
   EXPECT_EQ(select(*is_long, batch)->count(), 1001u);
   EXPECT_TRUE(count_text((size_t(1) << 30) + 1).error().is(kResourcesExhausted));
+}
+
+// The texts lie one behind the other, so the word is found across them in every row.
+TEST(TextSearch, RepeatedWordsTakeNoLonger) {
+  auto texts = make_text(std::vector<std::string>(300'000, "yes"));
+  auto time = [&](size_t times, size_t found) {
+    std::string wanted;
+    for (size_t i = 0; i < times; ++i) wanted += "yes";
+    std::clock_t begin = std::clock();
+    EXPECT_EQ(rows_containing(*texts, wanted).count(), found);
+    return std::clock() - begin;
+  };
+  std::clock_t one = time(1, 300'000);
+  for (size_t times : {10, 1000}) EXPECT_LT(time(times, 0), 10 * one + CLOCKS_PER_SEC / 20) << times;
 }
 
 // A few long entries may stand for gigabytes of text.

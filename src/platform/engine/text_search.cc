@@ -40,9 +40,11 @@ Bitmap search(const Array& texts, std::string_view wanted) {
   for (const char* at = bytes + offsets[0]; (at = find(at, end, wanted)) != end;) {
     while (bytes + offsets[row + 1] <= at) ++row;
     const char* row_end = bytes + offsets[row + 1];
-    // The match spans two rows, so it doesn't count.
     if (row_end - at < static_cast<ptrdiff_t>(wanted.size())) {
-      ++at;
+      // The match spans two rows, so it doesn't count. None can begin before the next row that is long enough.
+      while (++row < texts.length && offsets[row + 1] - offsets[row] < static_cast<Offset>(wanted.size())) {
+      }
+      at = bytes + offsets[row];
       continue;
     }
     found[row / 64] |= uint64_t(1) << row % 64;
