@@ -86,6 +86,8 @@ TEST(Expression, RefusesWhatDoesNotFit) {
       {call("lower", {}), "Error during planning: Function 'lower' takes 1 arguments, not 0"},
       {call("lower", {a}), "Error during planning: Function 'lower' does not take Int32"},
       {call("regexp_like", {s, literal("(")}), "Error during planning: '(' is no regular expression: "},
+      {call("regexp_like", {s, literal("(\\p{L}?){300}z")}),
+       "Error during planning: '(\\p{L}?){300}z' is too complex for a regular expression: "},
   };
   for (const auto& [expression, expected] : kCases) {
     auto bound = bind_expression(expression, columns());

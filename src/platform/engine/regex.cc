@@ -47,8 +47,15 @@ Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
   Regex result;
   result.programs_ =
       std::make_shared<Programs>(flags.empty() ? std::string(pattern) : fmt::format("(?{}){}", flags, pattern));
-  if (const auto& program = result.programs_->for_this_thread(); !program.ok())
+  const auto& program = result.programs_->for_this_thread();
+  if (!program.ok())
     return fail(kPlanError, fmt::format("'{}' is no regular expression: {}", pattern, program.error()));
+  // Each character of a text may take as many steps.
+  constexpr int kMaxInstructions = 50'000;
+  if (program.ProgramSize() > kMaxInstructions)
+    return fail(kPlanError, fmt::format("'{}' is too complex for a regular expression: it has {} instructions, and {} "
+                                        "are allowed",
+                                        pattern, program.ProgramSize(), kMaxInstructions));
   return result;
 }
 
