@@ -77,7 +77,7 @@ Result<IpcFile> Call::rows(size_t i) const {
   if (napi_get_buffer_info(env_, TRY(buffer(i)), &data, &size) != napi_ok) return wrong_kind("Buffer");
   MutableBuffer copy(size);
   copy_bytes(data, copy.data(), size);
-  return read_ipc_file(std::move(copy).freeze());
+  return read_ipc_file(std::move(copy).freeze(), {.max_unpacked = std::max<uint64_t>(64 << 20, 100 * uint64_t(size))});
 }
 
 Result<napi_value> Call::start(Work work) const { return start(calls(), std::move(work)); }
