@@ -60,6 +60,8 @@ TEST(Expression, Simplifies) {
       {is_not_null(column_path(std::vector<std::string>{"p", "x"})), "get_field(p, Utf8(\"x\")) IS NOT NULL"},
       {is_not_null(call("regexp_match", {s, literal("x")})), "regexp_like(s, Utf8(\"x\")) IS TRUE"},
       {call("arrow_cast", {a, literal("Int64")}), "CAST(a AS Int64)"},
+      {call("contains_tokens", {literal("Au PETIT-Café42,l'ÉTÉ"), literal("été L café42 petit")}), "Boolean(true)"},
+      {call("contains_tokens", {literal("a@b[c`d{e_f"), literal("f e d c b a ab")}), "Boolean(false)"},
   };
   for (const auto& [expression, expected] : kCases) {
     auto simple = simplify(expression, columns());

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/ascii.h"
 #include "platform/base/unicode.h"
 #include "platform/engine/function.h"
 #include "platform/engine/plan.h"
@@ -219,11 +220,19 @@ template <class Visit>
 void for_each_word(std::string_view text, Visit&& visit) {
   std::string word;
   for (size_t at = 0; at < text.size();) {
-    char32_t c = next_character(text, at);
-    bool is_part = is_letter(c) || (c >= '0' && c <= '9');
-    if (is_part) append_character(word, to_lower(c));
+    bool is_part;
+    if (auto byte = static_cast<uint8_t>(text[at]); byte < 0x80) {
+      ++at;
+      bool letter = is_ascii_letter(static_cast<char>(byte));
+      is_part = letter || is_digit(static_cast<char>(byte));
+      if (is_part) word += static_cast<char>(letter ? byte | 0x20 : byte);
+    } else {
+      char32_t c = next_character(text, at);
+      is_part = is_letter(c);
+      if (is_part) append_character(word, to_lower(c));
+    }
     if (word.empty() || (is_part && at < text.size())) continue;
-    visit(std::move(word));
+    visit(std::as_const(word));
     word.clear();
   }
 }
@@ -231,11 +240,11 @@ void for_each_word(std::string_view text, Visit&& visit) {
 // Whether the text has all words of the pattern, in any order.
 TextTest contains_tokens(std::string pattern) {
   std::unordered_set<std::string> words;
-  for_each_word(pattern, [&](std::string word) { words.insert(std::move(word)); });
+  for_each_word(pattern, [&](const std::string& word) { words.insert(word); });
   return [words](std::string_view text) {
     std::unordered_set<std::string> found;
-    for_each_word(text, [&](std::string word) {
-      if (words.contains(word)) found.insert(std::move(word));
+    for_each_word(text, [&](const std::string& word) {
+      if (words.contains(word)) found.insert(word);
     });
     return found.size() == words.size();
   };
