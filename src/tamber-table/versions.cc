@@ -21,6 +21,11 @@ constexpr std::string_view kSuffix = ".manifest";
 // both; a page shows that.
 constexpr size_t kPage = 1000;
 
+// With an external manifest store: how long a writer has to give its manifest the final name, before readers do it.
+// Some servers remove an object before they replace it, so of two copies at the same time the second could destroy the
+// first.
+constexpr std::chrono::seconds kWritersTime{2};
+
 ManifestLocation location_of(const ObjectInfo& info, ManifestName name) {
   return {name.version, info.path, info.size, name.scheme, info.etag};
 }
@@ -287,6 +292,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   ExternalManifestStore& manifest_store = *store_->manifest_store();
   VersionEntry entry{manifest.version, staged_path(path), bytes.size(), {}};
   entry.etag = TRY(store_->client().put(entry.path, bytes));
+  auto began = std::chrono::steady_clock::now();
   auto claimed = manifest_store.insert(base_.text(), entry);
   if (!claimed || !*claimed) {
     // The answer may have been lost, or a retry may have found the entry of its first try.
@@ -301,7 +307,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
       return std::nullopt;
     }
   }
-  auto completed = complete(entry);
+  auto completed = complete(entry, began);
   if (completed) return *std::move(completed);
   if (completed.error().is(kNotFound)) {
     // The table was dropped, and the manifest with it. Remove the entry, or the table's name could not be used again.
@@ -313,9 +319,10 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   return ManifestLocation{entry.version, path, entry.size, scheme, {}};
 }
 
-// Moves the manifest of an entry to its final name, if it isn't there yet. Several processes may do this at the same
-// time. Fails with kNotFound if the file is missing.
-Result<ManifestLocation> Versions::complete(VersionEntry entry) const {
+// Waits until the manifest of an entry has its final name, or moves it there: the writer, who claimed the version at
+// `claimed`, at once, and others only if the writer doesn't. Fails with kNotFound if the table was dropped.
+Result<ManifestLocation> Versions::complete(VersionEntry entry,
+                                            std::optional<std::chrono::steady_clock::time_point> claimed) const {
   // Check the path: write access to the manifest store must not allow reading or moving other objects.
   NamingScheme scheme = NamingScheme::V2;
   auto is_named = [&](NamingScheme one) {
@@ -328,26 +335,47 @@ Result<ManifestLocation> Versions::complete(VersionEntry entry) const {
   if (!is_named(NamingScheme::V2) && !is_named(NamingScheme::V1))
     return fail(kCorruptFile, entry.path.text(),
                 fmt::format("this can't be the manifest of version {} of {}", entry.version, base_.text()));
-  auto location = [&] { return ManifestLocation{entry.version, entry.path, entry.size, scheme, entry.etag}; };
+  auto location = [&](const VersionEntry& one) {
+    return ManifestLocation{one.version, one.path, one.size, scheme, one.etag};
+  };
   StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme));
-  if (staged == entry.path) return location();
-  auto copied = store_->copy(staged, entry.path);
-  if (!copied && !copied.error().is(kNotFound)) return std::unexpected(std::move(copied).error());
+  if (staged == entry.path) return location(entry);
+
+  using Clock = std::chrono::steady_clock;
+  // Readers that wait for the same version should not all begin at once.
+  auto begin = claimed ? *claimed : Clock::now() + kWritersTime + std::chrono::milliseconds(random_below(1000));
+  while (true) {
+    Result<> moved;
+    if (Clock::now() >= begin) {
+      moved = move_manifest(staged, entry);
+      // Afterwards readers may be copying the staged file. Then cleanup removes it.
+      if (moved && claimed && Clock::now() < *claimed + kWritersTime / 2)
+        if (auto removed = store_->remove(staged); !removed && !removed.error().is(kNotFound))
+          log_warning(log_target::kManifestStore, "could not remove {}: {}", staged.text(), removed.error().display());
+      if (moved) return location(entry);
+    }
+    // In this order, since the staged file is removed last.
+    bool there = TRY(store_->exists(staged));
+    auto now = TRY(store_->manifest_store()->find(base_.text(), entry.version));
+    if (now && now->path == entry.path) return location(*now);
+    if (!there || !now || now->path != staged) return fail(kNotFound, entry.path.text());
+    if (!moved && !moved.error().is(kNotFound)) return std::unexpected(std::move(moved).error());
+    TRY(platform::pause(std::chrono::milliseconds(20)));
+  }
+}
+
+// Copies a staged manifest to the final name, which `entry` has, and updates the entry.
+Result<> Versions::move_manifest(const StorePath& staged, VersionEntry& entry) const {
+  TRY(store_->copy(staged, entry.path));
   // The etag of the copy can differ.
   auto info = TRY(store_->client().head(entry.path));
   entry.size = info.size;
   entry.etag = info.etag;
-  if (!copied) return location();  // another process has completed it
   auto replaced = store_->manifest_store()->replace(base_.text(), entry);
-  if (!replaced && !TRY(store_->manifest_store()->find(base_.text(), entry.version))) {
-    // The table was dropped meanwhile: its entry is gone, but drop() may have missed the copy.
-    TRY(withdraw(location()));
-    return fail(kNotFound, entry.path.text());
-  }
-  TRY(std::move(replaced));
-  if (auto removed = store_->remove(staged); !removed && !removed.error().is(kNotFound))
-    log_warning(log_target::kManifestStore, "could not remove {}: {}", staged.text(), removed.error().display());
-  return location();
+  // If the table was dropped meanwhile, its entry is gone, but drop() may have missed the copy.
+  if (!replaced && !TRY(store_->manifest_store()->find(base_.text(), entry.version)))
+    TRY(withdraw({.version = entry.version, .path = entry.path, .etag = entry.etag}));
+  return replaced;
 }
 
 Result<> Versions::withdraw(const ManifestLocation& version) const {

@@ -76,8 +76,8 @@ class ExclusiveVersions {
 
 // The versions of one table. A value, cheap to copy; any thread may use it.
 //
-// With an external manifest store, a version is published in several steps; any reader that finds it incomplete
-// finishes them.
+// With an external manifest store, a version is published in several steps. A reader that finds it incomplete waits for
+// the writer, and finishes them if the writer doesn't.
 class Versions {
  public:
   Versions(ObjectStorePtr store, StorePath base) : store_(std::move(store)), base_(std::move(base)) {}
@@ -134,7 +134,9 @@ class Versions {
   Result<ManifestLocation> look_up(ManifestName name) const;
   Result<ManifestLocation> latest_in_store() const;
   Result<ManifestLocation> find_in_store(uint64_t version, NamingScheme scheme) const;
-  Result<ManifestLocation> complete(VersionEntry entry) const;
+  Result<ManifestLocation> complete(VersionEntry entry,
+                                    std::optional<std::chrono::steady_clock::time_point> claimed = {}) const;
+  Result<> move_manifest(const StorePath& staged, VersionEntry& entry) const;
   Result<bool> belong_to_new_table(const std::vector<StorePath>& removed) const;
   Result<std::optional<ManifestLocation>> claim(const Manifest& manifest, const Buffer& bytes, const StorePath& path,
                                                 NamingScheme scheme) const;

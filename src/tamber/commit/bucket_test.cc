@@ -38,6 +38,12 @@ class Bucket final : public ForwardingStore {
   Result<> remove(const StorePath& path) override {
     return meet("remove", path, [&] { return ForwardingStore::remove(path); });
   }
+  // In two steps, as some servers do: the target is gone for good if the source is removed in between.
+  Result<> copy(const StorePath& from, const StorePath& to, IfExists if_exists) override {
+    TRY(ForwardingStore::head(from));
+    (void)ForwardingStore::remove(to);
+    return meet("copy", from, [&] { return ForwardingStore::copy(from, to, if_exists); });
+  }
   Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
     if (auto event = next_event("list", directory)) event->action();
     return ForwardingStore::list(directory, after, [&](ObjectInfo object) {
