@@ -151,11 +151,15 @@ class HttpClient::Connection {
     set(CURLOPT_WRITEDATA, &in);
 
     auto sent = run(options.timeout ? std::min(stop.deadline, Clock::now() + *options.timeout) : stop.deadline);
+    long tunnel = 0;  // status of the proxy's response to CONNECT
+    curl_easy_getinfo(easy_, CURLINFO_HTTP_CONNECTCODE, &tunnel);
     curl_easy_reset(easy_);  // drops pointers to local variables; the connection stays open
     headers_.reset();
     TRY(stop.check());
     if (sent && (!in.response.filled || in.filled == request.into.size())) return std::move(in.response);
     if (sent) return fail(kHttpError, host_of(request.url), "the answer broke off");
+    if (tunnel == 407)
+      return fail(kHttpImpossible, host_of(request.url), "the proxy refused the user or the password in proxy_url");
     // libcurl's message may contain the URL of the proxy, which may hold a password.
     bool may_tell = *detail && !options.proxy_url.contains('@');
     return fail(is_permanent(sent.error()) ? kHttpImpossible : kHttpError, host_of(request.url),

@@ -20,7 +20,8 @@ namespace tamber::platform {
 // No response: the connection failed, was lost or timed out. The subject is the host. A retry may succeed.
 inline constexpr ErrorKind kHttpError{"Http", "{subject}: {message}", ErrorDomain::System};
 
-// No response, and a retry would fail the same way: untrusted certificate or invalid URL.
+// No response, and a retry would fail the same way: untrusted certificate, invalid URL, or a proxy that refuses the
+// password.
 inline constexpr ErrorKind kHttpImpossible{"Http", "{subject}: {message}", ErrorDomain::System};
 
 struct HttpOptions {
