@@ -283,9 +283,12 @@ test('failures of a store are clear, come in time, and hold up no other store', 
   assert.strictEqual(await tamber.tableCountRows.call(again), 1);
   const proxied = await tamber.databaseNew(uri, [...options, ['client_max_retries', '1'], ['proxy_url', 'ftp://me:hunter2@127.0.0.1:1']]);
   await assert.rejects(tamber.databaseOpenTable.call(proxied, 't'), ({ message }) => !message.includes('hunter2'));
-  const place = '127.0.0.1:9000';
-  const unclear = options.map(([key, value]) => [key, key === 'aws_endpoint' ? place : value]);
-  await assert.rejects(tamber.databaseNew(uri, unclear), /endpoint 127.0.0.1:9000 must begin with https:/);
+  const change = (name, to) => options.map(([key, value]) => [key, key === name ? to : value]);
+  for (const place of ['127.0.0.1:9000', 'localhost:9000'])
+    await assert.rejects(tamber.databaseNew(uri, change('aws_endpoint', place)), ({ message }) =>
+      message.includes(`endpoint ${place} must begin with https:`));
+  // There the region would be a part of the host that gets the credentials.
+  await assert.rejects(tamber.databaseNew(uri, change('aws_endpoint', '')), /aws_region may have only/);
   for (const secret of ['s3://me:hunter2@bucket/x#y', 'file://me:hunter2@elsewhere/x', 's3://me:hunter2@?x=hunter2'])
     await assert.rejects(tamber.databaseNew(secret, options), ({ message }) => !message.includes('hunter2'));
   const nowhere = await tamber.databaseNew('s3://nowhere/x', options);

@@ -13,7 +13,8 @@ const { temporaryDirectory } = require('./support.js');
 const secret = 'the-secret-of-secrets';
 const token = 'the-token-of-tokens';
 
-// All services that give credentials, and a bucket that refuses everybody, on one port. Notes what it was asked.
+// All services that give credentials, a bucket that refuses everybody, and the proxy to them, on one port. Notes what it
+// was asked.
 async function startServices(t) {
   const seen = [];
   const later = new Date(Date.now() + 3600_000).toISOString();
@@ -21,7 +22,9 @@ async function startServices(t) {
   const server = http.createServer(async (request, response) => {
     let body = '';
     for await (const chunk of request) body += chunk;
-    seen.push({ url: request.url, headers: request.headers, body });
+    const proxied = request.url.startsWith('http://');
+    const url = request.url.replace(/^http:\/\/[^/]*/, '');
+    seen.push({ url, proxied, headers: request.headers, body });
     const answers = {
       '/container': json('container'),
       '/latest/api/token': 'session',
@@ -40,7 +43,7 @@ async function startServices(t) {
       '/azure/tenant/oauth2/v2.0/token': JSON.stringify({ access_token: token, expires_in: 3600 }),
       '/google': JSON.stringify({ access_token: token, expires_in: 3600 }),
     };
-    response.writeHead(answers[request.url] ? 200 : 403).end(answers[request.url] ?? '<Error><Code>No</Code></Error>');
+    response.writeHead(answers[url] ? 200 : 403).end(answers[url] ?? '<Error><Code>No</Code></Error>');
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -121,7 +124,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
   ];
   await Promise.all(cases.map(async ([uri, options, env, expected, session = token], i) => {
     const place = uri.replace(/x$/, `x${i}`);
-    const output = await openTable(place, options, env);
+    const output = await openTable(place, [...options, ['proxy_url', url]], env);
     const asked = seen.find((request) => request.url.includes(`x${i}%2F`));
     assert.ok(asked, output);
     const { authorization } = asked.headers;
@@ -131,11 +134,33 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     assert.match(output, /denied/);
     for (const hidden of [secret, token, 'PRIVATE KEY']) assert.ok(!output.includes(hidden), output);
   }));
+  // Only the services of this machine are reached without the proxy.
+  for (const { url, proxied } of seen) assert.strictEqual(proxied, !/^\/(latest|container)/.test(url), url);
   // The token service is that of the region that was asked for.
   assert.ok(seen.some(({ headers, url }) => url === '/' && /Credential=profile\/\d+\/elsewhere\/sts/.test(headers.authorization)));
   // The service takes a refresh token once.
   assert.strictEqual(JSON.parse(fs.readFileSync(login)).refreshToken, 'next');
   assert.ok(seen.some(({ headers }) => headers['x-amz-sso_bearer_token'] === 'renewed'));
+});
+
+test('the error names the setting or the service that gives no access', async (t) => {
+  const server = http.createServer((request, response) => response.writeHead(500).end());
+  server.on('connect', (request, socket) => socket.end('HTTP/1.1 407 Who are you\r\n\r\n'));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => (server.closeAllConnections(), server.close()));
+  const here = `127.0.0.1:${server.address().port}`;
+  const options = [['aws_endpoint', 'https://s3.example'], ['aws_region', 'r']];
+  const [typo, broken, refused] = await Promise.all([
+    openTable('s3://b/x', options, { AWS_PROFILE: 'wrk', AWS_EC2_METADATA_DISABLED: 'true', HOME: '/nowhere' }),
+    openTable('s3://b/x', options, { AWS_EC2_METADATA_SERVICE_ENDPOINT: `http://${here}` }),
+    openTable('s3://b/x', [...options, ['proxy_url', `http://me:${secret}@${here}`]], {
+      AWS_ACCESS_KEY_ID: 'me', AWS_SECRET_ACCESS_KEY: 'x' }),
+  ]);
+  assert.match(typo, /AWS_PROFILE/);
+  assert.match(broken, /metadata service answered 500/);
+  assert.match(refused, /password in proxy_url/);
+  assert.ok(!refused.includes(secret));
 });
 
 test('who waits for a server that is not there learns why', async () => {

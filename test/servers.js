@@ -176,7 +176,7 @@ async function startS3(t, settings = {}) {
   const options = Object.entries({
     aws_access_key_id: 'S3RVER',
     aws_secret_access_key: 'S3RVER',
-    aws_region: 'us-east-1',
+    aws_region: 'eu_west.1',  // no region of AWS
     aws_endpoint: proxy.url,
     allow_http: 'true',
   });

@@ -21,7 +21,7 @@ constexpr std::string_view kScope = "https://storage.azure.com";
 
 // Token of a service principal, which authenticates with a secret or with a federated token in a file.
 TokenSource principal(const std::string& authority, const std::string& tenant, const std::string& client,
-                      std::optional<std::string> secret, std::string token_file) {
+                      std::optional<std::string> secret, std::string token_file, const HttpOptions& http) {
   return cached_token([=]() -> Result<AccessToken> {
     std::string form = fmt::format("grant_type=client_credentials&client_id={}&scope={}%2F.default",
                                    percent_encode(client), percent_encode(kScope));
@@ -40,7 +40,7 @@ TokenSource principal(const std::string& authority, const std::string& tenant, c
                           .url = fmt::format("{}/{}/oauth2/v2.0/token", authority, percent_encode(tenant)),
                           .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
                           .body = bytes_of(form)},
-                         "Azure");
+                         "Azure", http);
   });
 }
 
@@ -83,7 +83,7 @@ TokenSource managed_identity(const CloudSettings& settings) {
     if (auto value = settings.get(name)) request.url += fmt::format("&{}={}", parameter, percent_encode(*value));
   if (auto client = settings.get("storage_client_id", {"client_id"}))
     request.url += "&client_id=" + percent_encode(*client);
-  return cached_token([request] { return ask_for_token(request, "Azure", true); });
+  return cached_token([request] { return ask_for_token(request, "Azure", {}); });
 }
 
 }  // namespace
@@ -135,7 +135,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
     source_query = "?" + *shared;
     cloud.sign = azure_shared_access(*shared);
   } else if (client && tenant && (secret || token_file)) {
-    cloud.sign = bearer(principal(authority, *tenant, *client, secret, token_file.value_or("")));
+    cloud.sign = bearer(principal(authority, *tenant, *client, secret, token_file.value_or(""), cloud.http));
   } else if (TRY(settings.flag("use_azure_cli"))) {
     cloud.sign = bearer(command_line_login(tenant));
   } else {

@@ -33,16 +33,16 @@ Result<std::string> read_file(const std::string& name) {
   return contents;
 }
 
-Result<AccessToken> ask(const std::string& url, const std::string& form) {
+Result<AccessToken> ask(const std::string& url, const std::string& form, const HttpOptions& http) {
   return ask_for_token({.method = "POST",
                         .url = url,
                         .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
                         .body = bytes_of(form)},
-                       "Google");
+                       "Google", http);
 }
 
 // A service account authenticates with a signed JWT, a user with the refresh token of the login.
-TokenSource tokens_of(const Json& key) {
+TokenSource tokens_of(const Json& key, const HttpOptions& http) {
   std::string url = text_in(key, "token_uri");
   if (url.empty()) url = kTokens;
   if (text_in(key, "type") == "authorized_user")
@@ -50,7 +50,8 @@ TokenSource tokens_of(const Json& key) {
       return ask(url,
                  fmt::format("grant_type=refresh_token&client_id={}&client_secret={}&refresh_token={}",
                              percent_encode(text_in(key, "client_id")), percent_encode(text_in(key, "client_secret")),
-                             percent_encode(text_in(key, "refresh_token"))));
+                             percent_encode(text_in(key, "refresh_token"))),
+                 http);
     });
   return cached_token([=]() -> Result<AccessToken> {
     int64_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
@@ -59,8 +60,10 @@ TokenSource tokens_of(const Json& key) {
         {"iss", text_in(key, "client_email")}, {"scope", kScope}, {"aud", url}, {"iat", now}, {"exp", now + 3600}};
     std::string signed_text = to_base64(bytes_of(head.dump()), true) + "." + to_base64(bytes_of(claims.dump()), true);
     std::string signature = TRY(sign_rsa_sha256(text_in(key, "private_key"), signed_text));
-    return ask(url, "grant_type=urn%3Aietf%3Aparams%3Aoauth%3Agrant-type%3Ajwt-bearer&assertion=" + signed_text + "." +
-                        to_base64(bytes_of(signature), true));
+    return ask(url,
+               "grant_type=urn%3Aietf%3Aparams%3Aoauth%3Agrant-type%3Ajwt-bearer&assertion=" + signed_text + "." +
+                   to_base64(bytes_of(signature), true),
+               http);
   });
 }
 
@@ -69,7 +72,7 @@ TokenSource machine_tokens() {
   std::string host(environment("GCE_METADATA_HOST").value_or("metadata.google.internal"));
   HttpRequest request{.url = fmt::format("http://{}/computeMetadata/v1/instance/service-accounts/default/token", host),
                       .headers = {{"Metadata-Flavor", "Google"}}};
-  return cached_token([request] { return ask_for_token(request, "Google", true); });
+  return cached_token([request] { return ask_for_token(request, "Google", {}); });
 }
 
 }  // namespace
@@ -100,7 +103,7 @@ Result<ObjectStorePtr> connect_google(const Url& place, const StoreOptions& opti
   else if (key && key->value("disable_oauth", Json(false)) == Json(true))
     cloud.sign = nullptr;
   else
-    cloud.sign = bearer(key ? tokens_of(*key) : machine_tokens());
+    cloud.sign = bearer(key ? tokens_of(*key, cloud.http) : machine_tokens());
 
   std::pair<std::string, std::string> only_new{"x-goog-if-generation-match", "0"};
   std::string name = TRY(bucket_of(place));

@@ -34,10 +34,15 @@ struct Access {
   AwsCredentials credentials;
 };
 
-// `region`, from the settings, is also that of the token service (STS).
-Access find_access(const CloudSettings& settings, const StoreOptions& options, const std::optional<std::string>& region,
-                   std::optional<std::string> bucket_region) {
+Result<> check_region(std::string_view region) {
+  return is_aws_region(region) ? Result<>() : fail(kIo, "aws_region may have only letters, digits and \"-\"");
+}
+
+// `region`, from the settings, is also that of the token service (STS), if AWS can have such a region.
+Access find_access(const CloudSettings& settings, const StoreOptions& options, const HttpOptions& http,
+                   std::optional<std::string> region, std::optional<std::string> bucket_region) {
   if (!bucket_region) bucket_region = default_aws_region();
+  if (region && !is_aws_region(*region)) region.reset();
   // Take all three from one source, since a session token belongs to its keys.
   bool given = settings.given("access_key_id") || settings.given("secret_access_key");
   auto get = [&](std::string_view name, std::initializer_list<std::string_view> others = {}) {
@@ -50,7 +55,7 @@ Access find_access(const CloudSettings& settings, const StoreOptions& options, c
   else if (id && secret)
     credentials = [one = AwsCredential{*id, *secret, get("session_token", {"token"}).value_or("")}] { return one; };
   else
-    credentials = cached_until_expiry(default_aws_credentials(region), options.aws_refresh_offset);
+    credentials = cached_until_expiry(default_aws_credentials(std::move(region), http), options.aws_refresh_offset);
   return {bucket_region.value_or("us-west-2"), std::move(credentials)};
 }
 
@@ -108,10 +113,11 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options,
   auto endpoint = settings.get("endpoint", {"endpoint_url"});
   auto region = settings.get("region");
   if (region && region->empty()) region.reset();
-  if (region && !is_aws_region(*region)) return fail(kIo, "aws_region may have only letters, digits and \"-\"");
+  // Other servers name their regions as they like.
+  if (region && (!endpoint || endpoint->empty())) TRY(check_region(*region));
   auto bucket_region = region;
   if (!region && !endpoint) bucket_region = TRY(region_of_bucket(name, cloud));
-  Access access = find_access(settings, options, region, std::move(bucket_region));
+  Access access = find_access(settings, options, cloud.http, region, std::move(bucket_region));
   auto manifest_store = manifest_store_of ? TRY(manifest_store_of(cloud, access)) : nullptr;
 
   BucketOptions bucket{.name = name};
@@ -187,7 +193,10 @@ Result<ObjectStorePtr> connect_s3_with_manifest_store(const Url& place, const St
     std::string endpoint = given != options.storage_options.end()
                                ? given->second
                                : std::string(environment("DYNAMODB_ENDPOINT").value_or(""));
-    if (endpoint.empty()) endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
+    if (endpoint.empty()) {
+      TRY(check_region(access.region));
+      endpoint = fmt::format("https://dynamodb.{}.{}", access.region, kService);
+    }
     // The HTTP client allows plain HTTP only to this machine, unless the settings allow more.
     endpoint = TRY(endpoint_of(std::move(endpoint), true));
     return open_dynamo_manifest_store({table, access.region, endpoint, access.credentials, cloud.http, cloud.retries});

@@ -21,7 +21,8 @@ bool is_aws_region(std::string_view region);
 std::optional<std::string> default_aws_region();
 
 // Default credential chain: environment, profile files, web identity token, container credentials service, instance
-// metadata service. The token service (STS) is called in `region`, otherwise in the default region.
-AwsCredentials default_aws_credentials(std::optional<std::string> region = {});
+// metadata service. The token service (STS) is called in `region`, otherwise in the default region. `http` is for
+// services outside this machine; the others are reached directly.
+AwsCredentials default_aws_credentials(std::optional<std::string> region, HttpOptions http);
 
 }  // namespace tamber::platform

@@ -60,13 +60,13 @@ FoundCredential credential_of_json(const std::string& text, const std::string& w
 // The parameters go into the body, so that they don't appear in logs of URLs.
 FoundCredential assume_role(const std::string& action, const std::string& role, const std::string& session,
                             const std::string& proof, const std::optional<AwsCredential>& as,
-                            const TokenRegion& wanted) {
-  std::string region = wanted ? *wanted : default_aws_region().value_or("us-east-1");
+                            const TokenServices& services) {
+  std::string region = services.region ? *services.region : default_aws_region().value_or("us-east-1");
   std::string endpoint = variable("AWS_ENDPOINT_URL_STS");
   if (endpoint.empty()) endpoint = "https://sts." + region + ".amazonaws.com";
   std::string form = "Action=" + action + "&Version=2011-06-15&RoleArn=" + percent_encode(role) +
                      "&RoleSessionName=" + percent_encode(session.empty() ? "tamber" : session) + proof;
-  HttpClient client({});
+  HttpClient client(services.http);
   auto request = [&]() -> Result<HttpRequest> {
     HttpRequest made{.method = "POST",
                      .url = endpoint + "/",
@@ -90,18 +90,18 @@ FoundCredential credential_from_environment() {
 }
 
 FoundCredential credential_from_web_identity(const std::string& file, const std::string& role,
-                                             const std::string& session, const TokenRegion& region) {
+                                             const std::string& session, const TokenServices& services) {
   if (file.empty() || role.empty()) return std::nullopt;
   auto token = read_file(file);
   if (!token) return unusable("the web identity token cannot be read from " + file);
   return assume_role("AssumeRoleWithWebIdentity", role, session, "&WebIdentityToken=" + percent_encode(trimmed(*token)),
-                     {}, region);
+                     {}, services);
 }
 
 namespace {
 
-// Reads a path of the instance metadata service (IMDSv2); nullopt if there is none.
-std::optional<std::string> machine_metadata(const std::string& path) {
+// Reads a path of the instance metadata service (IMDSv2); nullopt if there is none. An error: it is there, but fails.
+Result<std::optional<std::string>> machine_metadata(const std::string& path) {
   if (variable("AWS_EC2_METADATA_DISABLED") == "true") return std::nullopt;
   std::string place = variable("AWS_EC2_METADATA_SERVICE_ENDPOINT");
   if (place.empty()) place = "http://169.254.169.254";
@@ -111,13 +111,19 @@ std::optional<std::string> machine_metadata(const std::string& path) {
     return metadata_client().send([&]() -> Result<HttpRequest> { return request; },
                                   {.max_retries = is_there ? 5u : 0u});
   };
+  auto failed = [](const Result<HttpResponse>& response) { return response && response->status >= 500; };
+  auto unusable_after = [](const HttpResponse& response) {
+    return unusable("the machine's metadata service answered " + std::to_string(response.status));
+  };
   auto token = ask({.method = "PUT",
                     .url = place + "/latest/api/token",
                     .headers = {{"X-aws-ec2-metadata-token-ttl-seconds", "60"}}});
+  if (failed(token)) return unusable_after(*token);
   if (!token || !token->ok()) return std::nullopt;
   is_there = true;
   auto found =
       ask({.url = place + "/latest/meta-data/" + path, .headers = {{"X-aws-ec2-metadata-token", token->body}}});
+  if (failed(found)) return unusable_after(*found);
   if (!found || !found->ok()) return std::nullopt;
   return std::move(found->body);
 }
@@ -147,27 +153,29 @@ FoundCredential credential_from_container() {
 }
 
 FoundCredential credential_from_machine() {
-  auto role = machine_metadata("iam/security-credentials/");
+  auto role = TRY(machine_metadata("iam/security-credentials/"));
   if (!role) return std::nullopt;
-  auto found = machine_metadata("iam/security-credentials/" + trimmed(*role));
+  auto found = TRY(machine_metadata("iam/security-credentials/" + trimmed(*role)));
   return found ? credential_of_json(*found, "the machine's metadata service") : std::nullopt;
 }
 
-AwsCredentials default_aws_credentials(std::optional<std::string> region) {
-  return [region = std::move(region)]() -> Result<AwsCredential> {
+AwsCredentials default_aws_credentials(std::optional<std::string> region, HttpOptions http) {
+  http.allow_http = false;  // that is for the bucket; tokens and secrets are always encrypted
+  return [services = TokenServices{std::move(region), std::move(http)}]() -> Result<AwsCredential> {
     const std::function<FoundCredential()> sources[] = {
         credential_from_environment,
-        [&] { return credential_from_profile(region); },
+        [&] { return credential_from_profile(services); },
         [&] {
           return credential_from_web_identity(variable("AWS_WEB_IDENTITY_TOKEN_FILE"), variable("AWS_ROLE_ARN"),
-                                              variable("AWS_ROLE_SESSION_NAME"), region);
+                                              variable("AWS_ROLE_SESSION_NAME"), services);
         },
         credential_from_container,
         credential_from_machine,
     };
     for (const auto& source : sources)
       if (auto found = TRY(source())) return *std::move(found);
-    return unusable("no source has any");
+    return unusable(is_profile_missing() ? "no source has any, and there is no profile with the name in AWS_PROFILE"
+                                         : "no source has any");
   };
 }
 
@@ -184,7 +192,8 @@ std::optional<std::string> default_aws_region() {
   for (std::string_view name : {"AWS_REGION", "AWS_DEFAULT_REGION"})
     if (std::string region = variable(name); is_usable(region, name)) return region;
   if (std::string region = region_of_profile(); is_usable(region, "the profile")) return region;
-  std::string region = trimmed(machine_metadata("placement/region").value_or(""));
+  auto found = machine_metadata("placement/region");
+  std::string region = trimmed(found ? found->value_or("") : "");
   return is_usable(region, "the machine's metadata service") ? std::optional(region) : std::nullopt;
 }
 

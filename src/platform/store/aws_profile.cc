@@ -64,8 +64,8 @@ std::string sso_service(const char* variable_name, std::string_view host, const 
   return set.empty() ? "https://" + std::string(host) + "." + region + ".amazonaws.com" : set;
 }
 
-Result<Json> ask(const HttpRequest& request) {
-  HttpClient client({});
+Result<Json> ask(const HttpRequest& request, const HttpOptions& http) {
+  HttpClient client(http);
   auto response = TRY(client.send([&]() -> Result<HttpRequest> { return request; },
                                   {.max_retries = 3, .timeout = std::chrono::seconds(20)}));
   Json answer = parse_untrusted_json(response.body);
@@ -95,7 +95,7 @@ void replace_file(const std::string& name, const std::string& contents) {
 
 // The access token of `aws sso login`, refreshed if it is about to expire. The new one is written back to the login's
 // file, because the service no longer accepts the old one.
-Result<std::string> login_token(const std::string& login, const std::string& region) {
+Result<std::string> login_token(const std::string& login, const std::string& region, const HttpOptions& http) {
   std::string file = variable("HOME") + "/.aws/sso/cache/" + to_hex(sha1(bytes_of(login))) + ".json";
   Json left = parse_untrusted_json(read_file(file).value_or(""));
   std::string token = text_in(left, "accessToken");
@@ -112,7 +112,8 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
   Json renewed = TRY(ask({.method = "POST",
                           .url = sso_service("AWS_ENDPOINT_URL_SSO_OIDC", "oidc", region) + "/token",
                           .headers = {{"Content-Type", "application/json"}},
-                          .body = bytes_of(body)}));
+                          .body = bytes_of(body)},
+                         http));
   token = text_in(renewed, "accessToken");
   if (token.empty()) return unusable("single sign-on gave no token; use `aws sso login`");
   auto lifetime = renewed.find("expiresIn");
@@ -124,15 +125,16 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
   return token;
 }
 
-FoundCredential from_login(Settings& profile) {
+FoundCredential from_login(Settings& profile, const HttpOptions& http) {
   const std::string& region = profile["sso_region"];
   if (!is_aws_region(region)) return unusable("the profile's sso_region is no region");
   const std::string& login = profile[profile["sso_session"].empty() ? "sso_start_url" : "sso_session"];
-  std::string token = TRY(login_token(login, region));
+  std::string token = TRY(login_token(login, region, http));
   Json answer = TRY(ask({.url = sso_service("AWS_ENDPOINT_URL_SSO", "portal.sso", region) +
                                 "/federation/credentials?role_name=" + percent_encode(profile["sso_role_name"]) +
                                 "&account_id=" + percent_encode(profile["sso_account_id"]),
-                         .headers = {{"x-amz-sso_bearer_token", token}}}));
+                         .headers = {{"x-amz-sso_bearer_token", token}}},
+                        http));
   Json role = answer.value("roleCredentials", Json());
   auto found =
       TRY(credential_of(text_in(role, "accessKeyId"), text_in(role, "secretAccessKey"), text_in(role, "sessionToken")));
@@ -160,7 +162,7 @@ FoundCredential from_named_source(const std::string& name) {
 }
 
 // `visited` detects cycles: the profiles that led here through source_profile.
-FoundCredential from_profile(const std::string& name, std::set<std::string> visited, const TokenRegion& region) {
+FoundCredential from_profile(const std::string& name, std::set<std::string> visited, const TokenServices& services) {
   Settings profile = read_profile(name);
   auto keys = [&] {
     return credential_of(profile["aws_access_key_id"], profile["aws_secret_access_key"], profile["aws_session_token"]);
@@ -171,22 +173,26 @@ FoundCredential from_profile(const std::string& name, std::set<std::string> visi
   if (!role.empty()) {
     const std::string& session = profile["role_session_name"];
     if (const std::string& file = profile["web_identity_token_file"]; !file.empty())
-      return credential_from_web_identity(file, role, session, region);
+      return credential_from_web_identity(file, role, session, services);
     const std::string& source = profile["source_profile"];
     auto as =
-        TRY(source.empty() ? from_named_source(profile["credential_source"]) : from_profile(source, visited, region));
+        TRY(source.empty() ? from_named_source(profile["credential_source"]) : from_profile(source, visited, services));
     if (!as) return unusable("the profile that is to take a role has no credentials for it");
     const std::string& id = profile["external_id"];
-    return assume_role("AssumeRole", role, session, id.empty() ? "" : "&ExternalId=" + percent_encode(id), as, region);
+    return assume_role("AssumeRole", role, session, id.empty() ? "" : "&ExternalId=" + percent_encode(id), as,
+                       services);
   }
-  if (!profile["sso_account_id"].empty()) return from_login(profile);
+  if (!profile["sso_account_id"].empty()) return from_login(profile, services.http);
   if (const std::string& command = profile["credential_process"]; !command.empty()) return from_program(command);
   return keys();
 }
 
 }  // namespace
 
-FoundCredential credential_from_profile(const TokenRegion& region) { return from_profile(profile_name(), {}, region); }
+FoundCredential credential_from_profile(const TokenServices& services) {
+  return from_profile(profile_name(), {}, services);
+}
 std::string region_of_profile() { return read_profile(profile_name())["region"]; }
+bool is_profile_missing() { return !variable("AWS_PROFILE").empty() && read_profile(profile_name()).empty(); }
 
 }  // namespace tamber::platform

@@ -20,21 +20,25 @@ FoundCredential credential_of_json(const std::string& text, const std::string& w
 FoundCredential credential_from_environment();
 FoundCredential credential_from_container();
 FoundCredential credential_from_machine();
-// Region of the token service (STS); nullopt: the default region.
-using TokenRegion = std::optional<std::string>;
+// How to reach the services that exchange a credential for another one.
+struct TokenServices {
+  std::optional<std::string> region;  // nullopt: the default region
+  HttpOptions http;
+};
 
 // Exchanges the web identity token in `file` for a credential of `role`. nullopt if either is empty.
 FoundCredential credential_from_web_identity(const std::string& file, const std::string& role,
-                                             const std::string& session, const TokenRegion& region);
+                                             const std::string& session, const TokenServices& services);
 
 // aws_profile.cc: the profile in ~/.aws that AWS_PROFILE names.
-FoundCredential credential_from_profile(const TokenRegion& region);
+FoundCredential credential_from_profile(const TokenServices& services);
 std::string region_of_profile();  // empty if the profile has none
+bool is_profile_missing();        // whether AWS_PROFILE names one that is in no file
 
 // Gets a role's credential from the token service (STS). The request is signed with `as`, or has a web identity token
 // in `proof`.
 FoundCredential assume_role(const std::string& action, const std::string& role, const std::string& session,
                             const std::string& proof, const std::optional<AwsCredential>& as,
-                            const TokenRegion& region);
+                            const TokenServices& services);
 
 }  // namespace tamber::platform

@@ -11,11 +11,12 @@ TokenSource cached_token(std::function<Result<AccessToken>()> source) {
   };
 }
 
-Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http) {
+Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, std::optional<HttpOptions> http) {
   auto refused = [&](const std::string& why) { return fail(kUnauthenticated, std::string(whose), why); };
-  HttpClient client({.allow_http = allow_http,
-                     .connect_timeout = std::chrono::milliseconds(allow_http ? 1000 : 5000),
-                     .timeout = std::chrono::seconds(10)});
+  HttpOptions connection = http.value_or(HttpOptions{.connect_timeout = std::chrono::milliseconds(1000)});
+  connection.allow_http = !http;  // that is for the bucket; tokens and secrets are always encrypted
+  connection.timeout = std::chrono::seconds(10);
+  HttpClient client(std::move(connection));
   auto response = client.send([&]() -> Result<HttpRequest> { return request; }, {.max_retries = 3});
   if (!response) {
     if (!response.error().is(kHttpError)) return std::unexpected(std::move(response).error());

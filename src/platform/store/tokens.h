@@ -24,7 +24,8 @@ inline TokenSource fixed_token(std::string text) {
 TokenSource cached_token(std::function<Result<AccessToken>()> source);
 
 // Requests a token from an OAuth 2 service. Errors name the service by `whose`, and never quote its response in full.
-Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, bool allow_http = false);
+// `http`: nullopt for services of this machine, which are reached directly and without encryption.
+Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view whose, std::optional<HttpOptions> http);
 
 // Adds the header "Authorization: Bearer …".
 SignRequest bearer(TokenSource tokens);

@@ -111,7 +111,9 @@ std::string without_secrets(std::string_view location) {
     url->user.clear();
     url->query.clear();
     url->fragment.clear();
-    return url->text();
+    std::string text = url->text();
+    if (!location.contains("://")) text.erase(url->scheme.size() + 1, 2);  // perhaps a host with its port
+    return text;
   }
   // Keys used as passwords often contain "/", which makes the URL invalid. Cut at the last "@" instead.
   auto authority = location.find("://"), at = location.rfind('@');
