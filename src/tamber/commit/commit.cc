@@ -41,10 +41,16 @@ std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
 Result<std::vector<Published>> published_after(Dataset& known) {
   if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
-  // The table may have been dropped, and another one created in its place.
-  if (locations.empty() || (locations[0].version == known.version() && !TRY(known.lies_at(locations[0]))))
-    return dropped(known.base());
-  if (locations[0].version == known.version() && locations[0].scheme != known.location().scheme)
+  auto same = !locations.empty() && locations[0].version == known.version()
+                  ? known.lies_at(locations[0])
+                  : Result<bool>(fail(kNotFound, known.location().path.text()));
+  if (!same && same.error().is(kNotFound)) {
+    // Cleaned up, or dropped. Another table may lie here now, which can't be told without this manifest.
+    TRY(known.check_not_dropped());
+    return unknown_change(known.version(), same.error());
+  }
+  if (!TRY(std::move(same))) return dropped(known.base());
+  if (locations[0].scheme != known.location().scheme)
     known = Dataset(known.place(), {known.manifest(), known.indices(), locations[0]});
 
   std::vector<ManifestLocation> newer;
@@ -123,6 +129,8 @@ Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   add_files(newer.manifest, newer.indices, theirs);
   if (std::ranges::any_of(ours, [&](auto& file) { return !older.contains(file) && theirs.contains(file); }))
     return false;
+  // Local files have the time at which they were written, which may be long before they got their name.
+  if (!store.traits().remote) return made.lies_at(made.location());
   return TRY(store.client().head(next->path)).modified <= TRY(store.client().head(made.location().path)).modified;
 }
 
@@ -445,6 +453,7 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
     else
       note(std::get<op::Update>(transaction.operation).updated_fragments);
   }
+  TRY(check_indexes_remain(read_indices_, newest_, transaction.operation));
   TRY(join_reuse_index(read_indices_, newest_, transaction.operation));
   if (joins || (transaction_file_.empty() && !writing))
     transaction_file_ = TRY(write_transaction(*newest_.store(), newest_.base(), transaction));
@@ -493,9 +502,11 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
                 fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
   auto made = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction, next.transaction_file,
                                   newest_.location().scheme, held.get()));
-  // Only over a network: nothing else keeps a table from being dropped, or cleaned up, during a slow put.
-  bool quick =
-      held || !newest_.store()->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit;
+  // Over a network, nothing else keeps a table from being dropped, or cleaned up, during a slow put. On disks the lock
+  // does, but a writer that has waited too long for it goes on without: then the version before may be gone.
+  bool remote = newest_.store()->traits().remote;
+  bool quick = remote ? std::chrono::steady_clock::now() - looked < Versions::kQuickCommit
+                      : !made || newest_.store()->exists(newest_.location().path).value_or(true);
   // The next writer needn't wait until this version is durable.
   turn.end();
   held.reset();
@@ -505,7 +516,7 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
   }
   if (!quick) {
     Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *made); });
-    bool gone = lacks_files(newest_, *made);
+    bool gone = remote && lacks_files(newest_, *made);
     auto late = looking.wait();
     if (!gone && !late) return unknown_outcome(made->version(), late.error());
     if (gone || *late)
@@ -546,18 +557,21 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
 }
 
 Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, const Dataset& newest,
+                                                           const Compaction& moved,
                                                            std::vector<op::Rewrite::Group>& groups) {
   Dataset known = read;
   auto published = published_after(known);
   if (!published && !published.error().is(kRetryableCommitConflict)) return std::unexpected(published.error());
   auto changed = std::ranges::stable_partition(groups, [&](const op::Rewrite::Group& group) {
     // Some of the versions were cleaned up. Then a missing fragment may have lost its rows, or have been compacted by
-    // others.
+    // others, and a restored version may have rows that were not copied.
     if (!published)
-      return std::ranges::all_of(group.old_fragments, [&](const Fragment& old) {
-        auto now = newest.fragment(old.id);
-        return now && now->record().files == old.files;
-      });
+      return have_same_types(group.new_fragments, *read.schema(), *newest.schema()) &&
+             std::ranges::all_of(group.old_fragments, [&](const Fragment& old) {
+               auto now = newest.fragment(old.id);
+               return now && now->record().files == old.files &&
+                      (now->record().deletion_file == old.deletion_file || has_copied(moved, *now).value_or(true));
+             });
     Rebase alone = begin_rebase({read.version(), op::Rewrite{{group}}}, *read.manifest(), true);
     return std::ranges::all_of(*published, [&](const Published& one) {
       // Indexes that came meanwhile can still follow.

@@ -36,8 +36,9 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
 
 // Removes the groups of a compaction that conflict with commits since the version that it read, and returns them.
 // Deleted rows are no conflict, other changes to the old fragments are. `newest`: what the compaction is to be
-// committed to.
+// committed to. `moved`: the rows that it copied.
 Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, const Dataset& newest,
+                                                           const Compaction& moved,
                                                            std::vector<op::Rewrite::Group>& groups);
 
 // Whether a write failed because of other writers.

@@ -208,6 +208,96 @@ TEST_F(Commit, ATableThatWasDroppedMeanwhile) {
   EXPECT_TRUE(append(other, "e").error().is(kDatasetNotFound));
 }
 
+// Its columns may have the same field ids in another order.
+TEST_F(Commit, ATableWhoseVersionsWereCleanedUpMayBeAnother) {
+  auto old = append(create(uri_).value(), "a").value();
+  std::filesystem::remove_all(uri_);
+  auto table = append(append(create(uri_).value(), "b").value(), "c").value();
+  for (uint64_t version : {1, 2}) ASSERT_TRUE(table.store()->remove(table.checkout(version).value().location().path));
+  EXPECT_TRUE(append(old, "d").error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(table.latest().value()), "b c");
+}
+
+// As if the lock on the versions was not to be had.
+TEST_F(Commit, AVersionBehindNewerOnesIsWithdrawn) {
+  auto table = create(uri_).value();
+  auto second = append(table, "a").value();
+  bool stood_still = false;
+  CommitOptions options{.check = [&](const Dataset&) -> Result<> {
+    if (std::exchange(stood_still, true)) return {};
+    auto third = TRY(append(second, "b"));
+    TRY(append(third, "c"));
+    TRY(table.store()->remove(second.location().path));
+    return table.store()->remove(third.location().path);
+  }};
+  auto late = commit(table, {1, op::Append{{new_rows(table, "d")}}}, options);
+  ASSERT_FALSE(late);
+  EXPECT_TRUE(late.error().is(kRetryableCommitConflict)) << late.error().display();
+  EXPECT_TRUE(table.checkout(3).error().is(kNotFound));
+  EXPECT_EQ(contents(table.latest().value()), "a b c");
+}
+
+struct StoreOfMany final : ForwardingStore {
+  std::function<void()> before_look;  // at a manifest
+  Result<ObjectInfo> head(const StorePath& path) override {
+    if (path.parent().name() == "_versions" && before_look) std::exchange(before_look, nullptr)();
+    return ForwardingStore::head(path);
+  }
+};
+
+TEST_F(Commit, ATableIsNotDroppedWhenAllVersionsOfAListAreCleanedUp) {
+  auto client = std::make_shared<StoreOfMany>();
+  client->shape.lists_in_order = false;
+  auto place = std::make_shared<const Dataset::Place>("t", StorePath().child("t"),
+                                                      std::make_shared<const ObjectStore>(client, StoreOptions()),
+                                                      std::make_shared<Session>(), Cache::disabled());
+  Manifest empty = version_of({});
+  Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
+  table = append(table, "a").value();
+  Dataset newest = append(table, "b").value();
+  std::vector<op::Rewrite::Group> groups{{{table.fragments()[0].record()}, {new_rows(table, "c")}}};
+  client->before_look = [&] {
+    ASSERT_TRUE(append(newest, "d"));
+    for (const Dataset& old : {table, newest}) ASSERT_TRUE(client->remove(old.location().path));
+  };
+  auto removed = remove_conflicting(table, newest, {}, groups);
+  ASSERT_TRUE(removed) << removed.error().display();
+  EXPECT_FALSE(client->before_look);
+  EXPECT_TRUE(removed->empty());
+}
+
+TEST_F(Commit, AnOptimizedIndexDoesNotBringBackOneThatIsGone) {
+  Dataset table = create(uri_, {new_rows("a")}).value();
+  auto make_index = [&] {
+    IndexMetadata index = index_on(0, RoaringBitmap{0});
+    EXPECT_TRUE(table.store()->put(index_path(table.base(), index.uuid).child("index.idx"), {}));
+    return index;
+  };
+  IndexMetadata old = make_index();
+  struct Case {
+    int line;
+    op::CreateIndex others, own;
+    bool stands;
+  };
+  const Case cases[] = {
+      {__LINE__, {{}, {old}}, {{make_index()}, {old}}, false},
+      {__LINE__, {{}, {old}}, {{old, make_index()}}, false},
+      {__LINE__, {{make_index()}}, {{make_index()}, {old}}, false},
+      {__LINE__, {{make_index()}}, {{old, make_index()}}, false},
+      // Neither goes on with the old one.
+      {__LINE__, {{make_index()}}, {{make_index()}}, true},
+      {__LINE__, {{}, {old}}, {{}, {old}}, true},
+  };
+  for (auto& [line, others, own, stands] : cases) {
+    SCOPED_TRACE(fmt::format("line {}", line));
+    table = commit(table.latest().value(), {0, op::CreateIndex{{old}}}).value();
+    ASSERT_TRUE(commit(table, {table.version(), others}));
+    auto made = commit(table, {table.version(), own});
+    EXPECT_EQ(made.has_value(), stands);
+    EXPECT_TRUE(made || made.error().is(kRetryableCommitConflict));
+  }
+}
+
 TEST_F(Commit, TheNewestVersionIsKnownWithoutTheNamesOfAll) {
   auto table = append(create(uri_).value(), "a").value();
   const Versions& versions = table.place()->versions;

@@ -20,7 +20,8 @@ enum class Verdict { Fine, Retry, Conflict };
 //   D  joins the deletions of both; retry if a fragment of both was removed or got other files, or rows aren't known
 //   F  retry if both change the same fragment
 //   E  like F, but with rows known, fragments that are compacted may have lost rows
-//   G  retry if a fragment that is compacted got other files, or rows aren't known
+//   G  retry if a fragment that is compacted got other files, or rows aren't known, or if a new column of another type
+//      got the field id of a dropped one, which the new files have
 //   L  retry if the new rows don't fit the new schema
 //
 //   Indexes
@@ -158,7 +159,13 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
       return retry_if(!have_same_files(
           own, deletion ? deletion->updated_fragments : std::get<op::Update>(other).updated_fragments));
     }
-    case 'G': return retry_if(!own.rows_known || !have_same_files(own, std::get<op::Merge>(other).fragments));
+    case 'G': {
+      auto& merge = std::get<op::Merge>(other);
+      if (!own.rows_known || !have_same_files(own, merge.fragments)) return Verdict::Retry;
+      return retry_if(!std::ranges::all_of(std::get<op::Rewrite>(operation).groups, [&](auto& group) {
+        return have_same_types(group.new_fragments, *own.schema, *merge.schema);
+      }));
+    }
 
     case 'L': return retry_if(!fits(std::get<op::Append>(operation), *own.schema, *std::get<op::Merge>(other).schema));
 
@@ -246,6 +253,18 @@ std::unordered_set<uint64_t> touched_fragments(const Operation& operation) {
     for (auto& one : replacement->replacements) ids.insert(one.fragment_id);
   }
   return ids;
+}
+
+bool have_same_types(const std::vector<Fragment>& fragments, const Schema& written_for, const Schema& schema) {
+  std::set<int32_t> stored;
+  for (const Fragment& fragment : fragments)
+    for (const DataFile& file : fragment.files) stored.insert(file.fields.begin(), file.fields.end());
+  return std::ranges::all_of(stored, [&](int32_t id) {
+    auto now = schema.path_to(id);
+    // Also the lists and structs around it: files of version 2.1 name only the innermost fields.
+    return now.empty() ||
+           std::ranges::equal(written_for.path_to(id), now, {}, &Field::logical_type, &Field::logical_type);
+  });
 }
 
 Rebase begin_rebase(Transaction transaction, const Manifest& read, bool rows_known) {

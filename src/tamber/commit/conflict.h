@@ -26,6 +26,10 @@ struct Rebase {
 // Ids of the fragments in which an operation changes, moves or removes rows.
 std::unordered_set<uint64_t> touched_fragments(const Operation& operation);
 
+// Whether another schema has the same types for all columns in the files of these fragments. It may have given the
+// field id of a dropped column to a new one. `written_for`: the schema that they were written for.
+bool have_same_types(const std::vector<Fragment>& fragments, const Schema& written_for, const Schema& schema);
+
 // `read`: the version that the transaction read.
 Rebase begin_rebase(Transaction transaction, const Manifest& read, bool rows_known);
 

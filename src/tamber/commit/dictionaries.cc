@@ -43,4 +43,11 @@ Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before,
   return {};
 }
 
+void take_dictionaries(Schema& schema, const Schema& newer) {
+  for (const Field* field : newer.all_fields()) {
+    if (!field->dictionary) continue;
+    if (Field* ours = schema.field(field->id)) ours->dictionary = field->dictionary;
+  }
+}
+
 }  // namespace tamber

@@ -10,4 +10,7 @@ namespace tamber {
 // for a new table. kRetryableCommitConflict if another writer has added other values since: their keys would collide.
 Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before, Manifest& next);
 
+// Takes the dictionaries of a newer version, which may have more values.
+void take_dictionaries(Schema& schema, const Schema& newer);
+
 }  // namespace tamber

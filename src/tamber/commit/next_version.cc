@@ -6,6 +6,7 @@
 
 #include "platform/base/log.h"
 #include "tamber-core/row_id_sequence.h"
+#include "tamber/commit/dictionaries.h"
 
 namespace tamber {
 namespace {
@@ -143,6 +144,10 @@ struct Builder {
   }
 
   Result<> apply(const op::Project&) {
+    // Others may have added rows meanwhile, and values for them to the dictionaries.
+    Schema projected = *schema;
+    take_dictionaries(projected, *current->schema);
+    schema = std::make_shared<const Schema>(std::move(projected));
     fragments = *current->fragments;
     drop_unread_files(fragments, *schema);
     keep_relevant_indices();

@@ -90,17 +90,12 @@ Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, cons
   RowIdTreeMap lost = moves.now(gone);
   for (auto& [id, rows] : lost.fragments()) deleted[id] = rows.rows.to_vector();
   for (auto& [id, deletions] : changed) {
-    uint64_t count = 0;
     if (deletions)
       deletions->rows().for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
         uint64_t row = moves.now(row_address(id, offset));
-        if (row == kNoRow) return;
-        deleted[fragment_of(row)].push_back(offset_of(row));
-        ++count;
+        if (row != kNoRow) deleted[fragment_of(row)].push_back(offset_of(row));
       });
-    // A restored version may have rows that were not copied.
-    const FragmentRows* kept = moved.kept.find(id);
-    if ((kept ? kept->rows.size() : 0) - count != TRY(newest.fragment(id)->count_rows()))
+    if (!TRY(has_copied(moved, *newest.fragment(id))))
       return fail(kRetryableCommitConflict, std::to_string(newest.version()),
                   fmt::format("Fragment {} has other rows than when it was compacted. Please retry.", id));
   }
@@ -124,6 +119,28 @@ Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, cons
     return fail(kRetryableCommitConflict, std::to_string(newest.version()),
                 "All fragments that were compacted are gone. Please retry.");
   return true;
+}
+
+Result<bool> has_copied(const Compaction& moved, const FileFragment& fragment) {
+  const FragmentRows* copied = moved.kept.find(static_cast<uint32_t>(fragment.id()));
+  RoaringBitmap rows = copied ? copied->rows : RoaringBitmap();
+  if (auto deletions = TRY(fragment.deletions())) rows -= deletions->rows();
+  return rows.size() == TRY(fragment.count_rows());
+}
+
+Result<> check_indexes_remain(const IndexList& read, const Dataset& newest, const Operation& operation) {
+  auto* change = std::get_if<op::CreateIndex>(&operation);
+  if (!change || change->new_indices.empty()) return {};
+  auto contains = [](const std::vector<IndexMetadata>& indices, const IndexMetadata& index) {
+    return std::ranges::count(indices, index.uuid, &IndexMetadata::uuid) > 0;
+  };
+  for (const IndexMetadata& index : *read) {
+    bool continued = contains(change->removed_indices, index) || contains(change->new_indices, index);
+    if (continued && index.name != kFragmentReuseIndex && !contains(*newest.indices(), index))
+      return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+                  fmt::format("The index {} was dropped or replaced meanwhile. Please retry.", index.name));
+  }
+  return {};
 }
 
 Result<> join_reuse_index(const IndexList& read, const Dataset& newest, Operation& operation) {

@@ -5,7 +5,7 @@
 
 #include "tamber-core/row_moves.h"
 #include "tamber/commit/conflict.h"
-#include "tamber/dataset/dataset.h"
+#include "tamber/dataset/fragment.h"
 
 namespace tamber {
 
@@ -17,6 +17,13 @@ Result<> join_deletions(const Rebase& rebase, const RowIdTreeMap& affected_rows,
 // For a compaction: rows that others deleted while it copied them are deleted in the new fragments, too. Fragments
 // without any row left are removed from the operation. Returns whether there were such deletions.
 Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, const Dataset& newest);
+
+// Whether a compaction copied all rows that a fragment has. A restored version may have others.
+Result<bool> has_copied(const Compaction& moved, const FileFragment& fragment);
+
+// For an optimization of indexes: fails if others have dropped or replaced one of them. `read`: the indexes of the
+// version that the transaction read.
+Result<> check_indexes_remain(const IndexList& read, const Dataset& newest, const Operation& operation);
 
 // Merges the fragment reuse index (tamber-table/reuse.h) of an operation, if it has one, with the newest version's.
 // `read`: the indexes of the version that the transaction read.

@@ -11,6 +11,7 @@
 #include "platform/engine/text_limit.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
+#include "tamber-io/dictionaries.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/next_version.h"
@@ -56,6 +57,8 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
 Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, const Fragment& saved,
                                                 const Schema& written) {
   if (saved.files.empty()) return std::nullopt;
+  // The next file would begin another dictionary than this one.
+  if (TRY(fragment.dataset().file_format())->shares_dictionaries && has_dictionaries(written)) return std::nullopt;
   Fragment now = fragment.record();
   // The file has no values for rows that were deleted then, and a restored version may have these rows again.
   if (saved.deletion_file && saved.deletion_file != now.deletion_file) return std::nullopt;
@@ -77,23 +80,38 @@ class WrittenColumns {
     files_.add_last(before, now);
     fragments_.insert_or_assign(now.id, now);
   }
+  // To be called before each attempt, with the columns that the values are computed from. False if others have put
+  // other columns in their place since the first attempt: then no earlier values can be used again.
+  bool begin(const Dataset& dataset, Schema inputs) {
+    if (inputs_ && !inputs_->check_compatible(inputs, {.compare_field_ids = true})) {
+      while (!fragments_.empty()) remove(dataset, fragments_.begin());
+      same_inputs_ = false;
+    }
+    inputs_ = std::move(inputs);
+    return same_inputs_;
+  }
   // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
   Result<std::optional<Fragment>> find(const FileFragment& fragment, const Schema& written) {
     auto found = fragments_.find(fragment.id());
     if (found == fragments_.end()) return std::nullopt;
     auto usable = TRY(with_saved_file(fragment, found->second, written));
-    if (usable) return usable;
-    Fragment stale;
-    stale.files = {found->second.files.back()};
-    remove_files(*fragment.dataset().store(), fragment.dataset().base(), {stale});
-    fragments_.erase(found);
-    return std::nullopt;
+    if (!usable) remove(fragment.dataset(), found);
+    return usable;
   }
   Result<Dataset> keep_if_committed(Result<Dataset> made) { return files_.keep_if_committed(std::move(made)); }
 
  private:
+  using Fragments = std::map<uint64_t, Fragment>;
+
+  void remove(const Dataset& dataset, Fragments::iterator stale) {
+    remove_files(*dataset.store(), dataset.base(), {{.files = {stale->second.files.back()}}});
+    fragments_.erase(stale);
+  }
+
   NewFiles files_;
-  std::map<uint64_t, Fragment> fragments_;  // with their new file, by id
+  std::optional<Schema> inputs_;
+  bool same_inputs_ = true;
+  Fragments fragments_;  // with their new file, by id
 };
 
 // Runs a write again after conflicts, on the newest version.
@@ -174,9 +192,17 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
 
 Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& function, WrittenColumns& done) {
   TRY(check_new_names(*dataset.schema(), function.columns->fields));
+  Schema inputs = *dataset.schema();
+  if (function.reads) {
+    std::vector<std::string> names = *function.reads;
+    std::erase_if(names, [](auto& name) { return name == kRowId || name == kRowAddress; });
+    inputs = TRY(inputs.project(names));
+  }
+  ColumnFunction current = function;
+  if (!done.begin(dataset, std::move(inputs))) current.checkpoint = nullptr;
   SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
   auto written = std::make_shared<const Schema>(TRY(schema->project(*function.columns)));
-  return commit_columns(dataset, TRY(write_columns(dataset, function, done, std::move(written))), std::move(schema));
+  return commit_columns(dataset, TRY(write_columns(dataset, current, done, std::move(written))), std::move(schema));
 }
 
 Result<Dataset> add_expressions(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns,

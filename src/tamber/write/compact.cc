@@ -320,7 +320,7 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
     // It was published already, but the response was lost.
     if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
       return TRY(files.keep_if_committed(now));
-    std::ranges::for_each(TRY(remove_conflicting(dataset, now, groups)), drop);
+    std::ranges::for_each(TRY(remove_conflicting(dataset, now, moved, groups)), drop);
     std::erase_if(groups, [&](auto& group) {
       bool falls = !fits_indexes(now, group);
       if (falls) drop(group);

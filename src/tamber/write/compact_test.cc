@@ -252,6 +252,41 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
   }
 }
 
+TEST(Compaction, LosesNoRowThatARestoreBroughtBack) {
+  Random random{std::mt19937(5)};
+  Dataset whole = new_table("memory:///table", random.rows(20));
+  for (size_t count : {20, 110, 20, 20}) whole = add(whole, random.rows(count));
+  Dataset table = done(delete_rows(whole, "id = 5"));
+  for (const FileFragment& one : table.fragments())
+    (void)one.deletions();  // cached, since the cleanup takes their file
+  Dataset now = add(done(commit(table, {table.version(), op::Restore{whole.version()}})), random.rows(1));
+  done(cleanup_old_versions(now, {.older_than = -1h}));
+  // Only the group with that row is left out.
+  Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
+  EXPECT_EQ(compacted.metrics.fragments_removed, 2);
+  EXPECT_EQ(done(compacted.dataset.count_rows()), 191u);
+}
+
+// Others may drop a column, and give its field id to a new one of another type.
+TEST(Compaction, WritesNoValuesOfAnotherTypeUnderAFieldId) {
+  auto columns = [](TypePtr type) { return schema({field("id", int32()), field("size", std::move(type))}); };
+  auto integers = columns(int32()), texts = columns(utf8());
+  auto row = [](const ArrowSchemaPtr& schema, std::string_view json) { return done(parse_batch(schema, json)); };
+  for (bool cleaned_up : {false, true}) {
+    Dataset table = new_table("memory:///sizes", row(integers, R"([{"id":1}])").project(std::vector<size_t>{0}));
+    table = add(table, row(integers, R"([{"id":2}])").project(std::vector<size_t>{0}));
+    table = add(done(add_columns(table, *schema({integers->fields[1]}))), row(integers, R"([{"id":3,"size":5}])"));
+    Dataset now = done(drop_columns(done(delete_rows(table, "id = 3")), std::vector<std::string>{"size"}));
+    now = done(add_columns(now, *schema({texts->fields[1]})));
+    ASSERT_EQ(now.schema()->fields[1].id, table.schema()->fields[1].id);
+    now = add(now, row(texts, R"([{"id":4,"size":"large"}])"));
+    if (cleaned_up) done(cleanup_old_versions(now, {.older_than = -1h}));
+    (void)compact_files(table);
+    EXPECT_EQ(lines(Scanner{now.latest().value()}.stream()),
+              "[{\"id\":1,\"size\":null\n[{\"id\":2,\"size\":null\n[{\"id\":4,\"size\":\"large\"");
+  }
+}
+
 TEST(Compaction, LetsTheCallerRewriteIndexesOfTypesOfItsOwn) {
   Random random{std::mt19937(7)};
   Dataset table = add(new_table("memory:///table", random.rows(20)), random.rows(20));

@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-core/projection.h"
+#include "tamber-encoding/format.h"
 #include "tamber-table/paths.h"
 #include "tamber/commit/auto_cleanup.h"
 #include "tamber/commit/commit.h"
@@ -51,7 +52,11 @@ std::optional<Operation> new_blobs(const Schema& schema, std::vector<Fragment> f
 }  // namespace
 
 Result<bool> Insert::can_reuse(const Dataset::Place& table, const Schema& schema, FileVersion version) const {
-  if (!files_ || version != version_ || !schema_.check_compatible(schema, {.compare_field_ids = true})) return false;
+  if (!files_ || version != version_) return false;
+  // Others may have added values to shared dictionaries, whose keys would collide with those in the files.
+  SchemaCompareOptions same{.compare_dictionary = TRY(find_format(version))->shares_dictionaries,
+                            .compare_field_ids = true};
+  if (!schema_.check_compatible(schema, same)) return false;
   auto exist = [&](const StorePath& base, const std::vector<Fragment>& fragments) -> Result<bool> {
     for (const Fragment& fragment : fragments)
       if (!TRY(table.store->exists(data_file_path(base, fragment.files[0].path)))) return false;
@@ -69,8 +74,8 @@ Result<NewRows> Insert::write(const std::shared_ptr<const Dataset::Place>& table
   if (!rows && files_) {
     auto latest = table->versions.latest();
     return fail(kCommitConflict, latest ? std::to_string(latest->version) : "",
-                "The columns of the table were changed while the rows of a stream were written, which can't be read "
-                "again");
+                "The columns of the table or their dictionaries were changed while the rows of a stream were written, "
+                "which can't be read again");
   }
   files_.reset();
   written_ = TRY(write_rows(*table, schema, *TRY(std::move(rows)), version, options_.limits, options_.progress));

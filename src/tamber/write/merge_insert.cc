@@ -4,6 +4,7 @@
 
 #include "platform/base/log.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/dictionaries.h"
 #include "tamber/read/scan.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/fragments.h"
@@ -39,17 +40,27 @@ class CopiedRows final : public BatchStream {
   size_t at_ = 0;
 };
 
-// Fails with a conflict if others have added rows with the keys of rows that this merge inserts.
+// Fails with a conflict if others have added rows with the keys of rows that this merge inserts, or have given such a
+// key to an old row.
 Result<> check_new_keys(const Dataset& read, const Dataset& newest, const std::vector<std::string>& on,
                         const MergeJoin& join) {
-  std::unordered_set<uint64_t> known;
-  for (const Fragment& fragment : *read.manifest()->fragments) known.insert(fragment.id);
-  std::vector<Fragment> added;
-  for (const Fragment& fragment : *newest.manifest()->fragments)
-    if (!known.contains(fragment.id)) added.push_back(fragment);
-  if (added.empty()) return {};
-  auto rows = scan_fragments(newest, {.projection = std::make_shared<const Schema>(TRY(read.schema()->project(on))),
-                                      .fragments = std::make_shared<const std::vector<Fragment>>(std::move(added))});
+  Schema keys = TRY(read.schema()->project(on));
+  take_dictionaries(keys, *newest.schema());
+  std::unordered_map<uint64_t, const Fragment*> known;
+  for (const Fragment& fragment : *read.manifest()->fragments) known.emplace(fragment.id, &fragment);
+  std::vector<int32_t> ids = keys.field_ids();
+  std::vector<Fragment> changed;
+  for (const Fragment& fragment : *newest.manifest()->fragments) {
+    auto before = known.find(fragment.id);
+    auto has_new_keys = [&](const DataFile& file) {
+      return !std::ranges::count(before->second->files, file.path, &DataFile::path) &&
+             std::ranges::find_first_of(file.fields, ids) != file.fields.end();
+    };
+    if (before == known.end() || std::ranges::any_of(fragment.files, has_new_keys)) changed.push_back(fragment);
+  }
+  if (changed.empty()) return {};
+  auto rows = scan_fragments(newest, {.projection = std::make_shared<const Schema>(std::move(keys)),
+                                      .fragments = std::make_shared<const std::vector<Fragment>>(std::move(changed))});
   auto stream = TRY(rows->execute({}));
   while (auto batch = TRY(stream->next()))
     for (auto match : join.keys().find(*batch))

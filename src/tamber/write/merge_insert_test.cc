@@ -324,5 +324,26 @@ TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
   EXPECT_EQ(table.store()->read_directory(data_folder(table.base())).value().size(), files.size());
 }
 
+// Also if it comes in an old row, which others gave another key.
+TEST(MergeInsert, FindsKeysThatOthersWroteInPlace) {
+  for (TypePtr text : {utf8(), dictionary(int32(), utf8())})
+    for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0}) {
+      auto columns = schema({field("id", int32()), field("mail", text), field("n", int32())});
+      auto rows = [&](std::vector<size_t> some, std::string_view json) {
+        return parse_batch(columns, json).value().project(some);
+      };
+      RecordBatch first = rows({0, 1, 2}, R"([{"id":1,"mail":"old","n":0},{"id":2,"mail":"other","n":0}])");
+      Dataset table = insert("memory:///mails", *stream_of(columns, {first}), {.version = version}).value();
+      MergeInsertOptions by_id{.on = {"id"}, .update = true, .insert = false}, by_mail{.on = {"mail"}, .update = true};
+      ASSERT_TRUE(merge_insert(table, rows({0, 1}, R"([{"id":1,"mail":"new"}])"), by_id));
+      auto merged = merge_insert(table, rows({1, 2}, R"([{"mail":"new","n":7}])"), by_mail);
+      ASSERT_TRUE(merged) << merged.error().display();
+      EXPECT_EQ(merged->inserted, 0u);
+      auto stream = Scanner{.dataset = merged->dataset, .ordering = {{"id"}}}.stream().value();
+      EXPECT_EQ(to_json(concat(stream->schema(), collect(*stream).value()).value()),
+                R"([{"id":1,"mail":"new","n":7},{"id":2,"mail":"other","n":0}])");
+    }
+}
+
 }  // namespace
 }  // namespace tamber

@@ -12,6 +12,7 @@
 #include "tamber-table/testing.h"
 #include "tamber-table/transaction.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
@@ -47,7 +48,8 @@ Table rows_of(const Scanner& scanner) {
   auto stream = scanner.stream().value();
   Table rows;
   auto batches = collect(*stream).value();
-  for (auto& batch : batches)
+  for (auto& batch : batches) {
+    for (auto& column : batch.columns) column = cast(column, int64()).value();  // some are texts
     for (size_t i = 0; i < batch.num_rows; ++i) {
       Cells row;
       for (size_t c = 0; c < batch.columns.size(); ++c) {
@@ -57,6 +59,7 @@ Table rows_of(const Scanner& scanner) {
       int64_t id = *row["id"];
       EXPECT_TRUE(rows.emplace(id, std::move(row)).second) << "id twice: " << id;
     }
+  }
   return rows;
 }
 
@@ -110,12 +113,16 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
   for (int round = 0; round < 450 && !testing::Test::HasFailure(); ++round) {
     std::mt19937 random(round + 1000 * testing::UnitTest::GetInstance()->random_seed());
     auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
-    auto columns = schema({field("id", int64(), false), field("n", int64()), field("m", int64())});
+    auto columns = schema({field("id", int64(), false), field("n", int64()), field("m", int64()),
+                           field("text", dictionary(int32(), utf8()))});
+    FileVersion version = below(3) ? FileVersion::V2_0 : FileVersion::Legacy;
+    // A column in no file, so that its field id is free again when it is dropped.
+    bool has_empty = version == FileVersion::V2_0 && below(2);
     auto batch = [&](std::vector<int64_t> ids, int64_t value, ArrowSchemaPtr some) {
       std::string json;
       for (int64_t id : ids)
-        json +=
-            fmt::format(R"({}{{"id":{},"n":{},"m":{}}})", json.empty() ? "" : ",", id, id % 5 + value, id % 3 + value);
+        json += fmt::format(R"({}{{"id":{},"n":{},"m":{},"text":"{}"}})", json.empty() ? "" : ",", id, id % 5 + value,
+                            id % 3 + value, id % 4 + value);
       return parse_batch(some, "[" + json + "]").value();
     };
     std::vector<int64_t> ids;
@@ -129,9 +136,10 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       Manifest empty = version_of({});
       EXPECT_TRUE(empty.update_flags(stable_row_ids));
       Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
-      return insert(table, *stream_of(columns, {batch(ids, 0, columns)}),
-                    {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}})
-          .value();
+      table = insert(table, *stream_of(columns, {batch(ids, 0, columns)}),
+                     {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}, .version = version})
+                  .value();
+      return has_empty ? add_columns(table, *schema({field("empty", int64())})).value() : table;
     };
     auto compact = [&]() -> std::pair<std::string, Write> {
       CompactionOptions options{.target_rows_per_fragment = below(2) ? 12u : 24u, .defer_index_remap = below(2) == 0};
@@ -142,11 +150,12 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       std::string where = fmt::format("id % {} = {}", k, r);
       if (below(2)) where = fmt::format("id >= {} AND id < {}", 6 * r, 6 * r + 6);
       std::vector<int64_t> some{below(24), 24};
-      switch (below(14)) {
+      switch (below(18)) {
         case 0:
-          return {"add", [=](const Dataset& t) {
-                    return insert(t, *stream_of(columns, {batch({next, next + 1}, value, columns)}),
-                                  {.mode = WriteMode::Append});
+        case 14:
+          return {"add", [=](Dataset t) {
+                    Insert rows(batch({next, next + 1}, value, columns), {.mode = WriteMode::Append});
+                    return write_to_newest(t, {}, [&](const Dataset& newest) { return rows.into(newest); });
                   }};
         case 1: return {"delete " + where, [=](const Dataset& t) { return delete_rows(t, where); }};
         case 2: return {"delete true", [=](const Dataset& t) { return delete_rows(t, "true"); }};
@@ -168,9 +177,24 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
                   }};
         }
         case 6:
-          return {"grow", [=](const Dataset& t) {
-                    return add_columns(t, Values{{fmt::format("c{}", value), "n * 2"}});
+        case 15: {
+          std::string from = below(2) ? "text" : "n * 2";
+          return {"grow by " + from, [=](const Dataset& t) {
+                    return add_columns(t, Values{{fmt::format("c{}", value), from}});
                   }};
+        }
+        case 16:
+          return {"swap n and m", [=](const Dataset& t) {
+                    return alter_columns(t, std::vector<ColumnChange>{{"n", "m"}, {"m", "n"}});
+                  }};
+        case 17: {
+          bool empty = has_empty && below(2);
+          return {empty ? "replace empty" : "replace m", [=](const Dataset& t) -> Result<Dataset> {
+                    std::string name = empty ? "empty" : "m";
+                    return add_columns(TRY(drop_columns(t, {&name, 1})),
+                                       Values{{name, empty ? "CAST(NULL AS string)" : "CAST(n AS string)"}});
+                  }};
+        }
         case 7: return {"drop m", [=](const Dataset& t) { return drop_columns(t, std::vector<std::string>{"m"}); }};
         case 8: return {"index", [=](const Dataset& t) { return create_index(t, {.column = "n", .replace = true}); }};
         case 9: return {"optimize", [=](const Dataset& t) { return optimize_indices(t); }};
@@ -192,12 +216,12 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     Dataset tables[2] = {make_table_with_history(client), make_table_with_history()};
     auto [first_name, first] = write(1);
     // A compaction carries over what others deleted.
-    auto deletes = [](const std::string& name) {
-      return name.starts_with("delete") || name.starts_with("update") || name == "merge";
+    auto deletes = [&](const std::string& name) {
+      return name.starts_with("delete") || name.starts_with("update") || (name == "merge" && !has_empty);
     };
     bool only_deletes = deletes(first_name);
-    if (below(3) == 0) {  // two versions
-      std::string where = fmt::format("id % 7 = {}", below(7));
+    if (below(3) == 0) {                                                      // two versions
+      std::string where = fmt::format("id < 100 AND id % 7 = {}", below(7));  // no rows that others add
       Write remove = [=](const Dataset& t) { return delete_rows(t, where); };
       auto [name, next] = below(2) ? std::pair{"delete " + where, remove} : compact();
       only_deletes = only_deletes && deletes(name);
@@ -212,7 +236,8 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     auto go_first = [&] { one = first(tables[0]); };
     bool late = below(2);
     if (late)
-      client->publications = static_cast<int>(below(2)), client->meet = go_first;
+      client->publications = static_cast<int>(below(second_name.starts_with("replace") ? 1 : 2)),
+      client->meet = go_first;
     else
       go_first();
     auto alone = second(tables[1]);
@@ -222,13 +247,15 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     ASSERT_TRUE(one) << one.error().display();
     Table after_first = rows_of({*one});
     // These begin anew on the newest version by themselves.
-    bool reruns = second_name.starts_with("merge") || second_name == "grow";
+    bool reruns = second_name.starts_with("merge") || second_name.starts_with("grow") || second_name == "add" ||
+                  second_name.starts_with("replace");
     auto one_by_one = [&] { return second(first(make_table_with_history()).value()); };
     if (!both) {
       EXPECT_TRUE(both.error().is(kRetryableCommitConflict) || both.error().is(kCommitConflict) ||
                   (reruns && !one_by_one()))
           << both.error().display();
       EXPECT_FALSE(second_name == "compact" && only_deletes) << both.error().display();
+      EXPECT_FALSE(both.error().message().contains("retries")) << both.error().display();  // there is no third writer
       ++outcomes["refused"];
       continue;
     }
@@ -241,6 +268,11 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       Table rows = rows_of({*rerun});
       if (!expected || rows_of({now}) == rows) expected = rows;
     }
+    // Values go with their column, also if it has got another name. So this is right in one of both orders.
+    auto second_first = [&]() -> Result<Dataset> { return first(TRY(second(make_table_with_history()))); };
+    if (!replaces && (first_name.contains("swap") || second_name.contains("swap")))
+      for (auto& order : {one_by_one(), second_first()})
+        if (order && rows_of({*order}) == rows_of({now})) expected = rows_of({now});
     // Others learn from the stored transaction what became of the fragments.
     auto told = both->transaction().value();
     auto* deletion = std::get_if<op::Delete>(&told->operation);

@@ -10,6 +10,7 @@
 #include "tamber-file/v0/file.pb.h"
 #include "tamber-io/messages.h"
 #include "tamber/commit/commit.h"
+#include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
@@ -21,6 +22,8 @@
 
 namespace tamber {
 namespace {
+
+using Copies = std::vector<std::pair<std::string, std::string>>;
 
 ArrowSchemaPtr columns() {
   return schema({field("id", int32(), false), field("x", float64()), field("flag", boolean()), field("note", utf8()),
@@ -256,6 +259,61 @@ TEST(OldTables, WritersAddValuesAtTheSameTime) {
   EXPECT_TRUE(other.error().is(kRetryableCommitConflict)) << other.error().display();
   table = add(table.latest().value(), R"([{"c": "d"}, {"c": "b"}])").value();
   EXPECT_EQ(to_json(read({table})), R"([{"c":"a"},{"c":null},{"c":"b"},{"c":"a"},{"c":"d"},{"c":"b"}])");
+}
+
+// Each column has one dictionary for the whole table. Others add to it while a write is based on an older version.
+TEST(OldTables, KeepTextsThatOthersAddMeanwhile) {
+  auto columns = schema({field("s", dictionary(int32(), utf8())), field("n", int32())});
+  auto row = [&](std::string_view text) {
+    return parse_batch(columns, fmt::format(R"([{{"s":"{}"}}])", text)).value().project(std::vector<size_t>{0});
+  };
+  auto add = [&](Dataset table, std::string_view text) -> Result<Dataset> {
+    Insert rows(row(text), {.mode = WriteMode::Append});
+    return write_to_newest(table, {}, [&](const Dataset& newest) { return rows.into(newest); });
+  };
+  auto merge = [&](const Dataset& table, std::string_view text) -> Result<Dataset> {
+    return TRY(merge_insert(table, row(text), {.on = {"s"}, .update = true})).dataset;
+  };
+  using Write = std::function<Result<Dataset>(const Dataset&)>;
+  const std::tuple<const char*, Write, std::string_view> cases[] = {
+      {"add", [&](auto& table) { return add(table, "d"); }, "abcde"},
+      {"merge a new key", [&](auto& table) { return merge(table, "d"); }, "abcde"},
+      {"merge the same key", [&](auto& table) { return merge(table, "c"); }, "abce"},
+      {"copy",
+       [](auto& table) {
+         return add_columns(table, Copies{{"copy", "s"}});
+       },
+       "abce"},
+      {"drop", [](auto& table) { return drop_columns(table, std::vector<std::string>{"n"}); }, "abce"},
+      {"rename",
+       [](auto& table) {
+         return alter_columns(table, std::vector<ColumnChange>{{"n", "m"}});
+       },
+       "abce"},
+      {"compact", [](auto& table) -> Result<Dataset> { return TRY(compact_files(table)).dataset; }, "abce"},
+  };
+  for (auto& [name, write, expected] : cases) {
+    SCOPED_TRACE(name);
+    auto first = parse_batch(columns, R"([{"s":"a","n":1}])").value();
+    Dataset table =
+        insert("memory:///meanwhile", *stream_of(columns, {first}), {.version = FileVersion::Legacy}).value();
+    table = add(add(table, "b").value(), "b").value();
+    ASSERT_TRUE(add(table, "c"));
+    auto made = write(table);
+    ASSERT_TRUE(made) << made.error().display();
+    made = add(*made, "e");
+    ASSERT_TRUE(made) << made.error().display();
+    // As others see it, who have nothing in memory.
+    Dataset now = Dataset::open(made->uri(), {.session = made->session()}).value();
+    now.cache().clear();
+    std::string seen;
+    RecordBatch rows = read({.dataset = now, .columns = {{"s"}}});
+    ArrayPtr texts = cast(rows.columns[0], utf8()).value();
+    for (size_t i = 0; i < rows.num_rows; ++i) seen += texts->text(i);
+    std::ranges::sort(seen);
+    seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+    EXPECT_EQ(seen, expected);
+  }
 }
 
 // Bytes with a message in place of what follows a position, and a footer that tells where it begins.

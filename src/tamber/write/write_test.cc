@@ -292,28 +292,29 @@ TEST(NewFiles, GoWithAWriteThatCameTooLate) {
   EXPECT_EQ(count("_transactions"), joined.version());
 }
 
+struct Memory final : ColumnCheckpoint {
+  std::map<std::pair<uint32_t, uint64_t>, RecordBatch> batches;
+  std::map<uint32_t, Fragment> fragments;
+  Result<std::optional<RecordBatch>> load_batch(BatchKey key) override {
+    auto found = batches.find({key.fragment_id, key.batch_number});
+    return found == batches.end() ? std::nullopt : std::optional(found->second);
+  }
+  Result<> save_batch(BatchKey key, const RecordBatch& values) override {
+    batches[{key.fragment_id, key.batch_number}] = values;
+    return {};
+  }
+  Result<std::optional<Fragment>> load_fragment(uint32_t id) override {
+    auto found = fragments.find(id);
+    return found == fragments.end() ? std::nullopt : std::optional(found->second);
+  }
+  Result<> save_fragment(const Fragment& fragment) override {
+    fragments[fragment.id] = fragment;
+    return {};
+  }
+};
+
 // A program that gives up at some batch computes what is left when it comes again, unless the table has changed.
 TEST(Columns, GoOnWhereTheirProgramStopped) {
-  struct Memory final : ColumnCheckpoint {
-    std::map<std::pair<uint32_t, uint64_t>, RecordBatch> batches;
-    std::map<uint32_t, Fragment> fragments;
-    Result<std::optional<RecordBatch>> load_batch(BatchKey key) override {
-      auto found = batches.find({key.fragment_id, key.batch_number});
-      return found == batches.end() ? std::nullopt : std::optional(found->second);
-    }
-    Result<> save_batch(BatchKey key, const RecordBatch& values) override {
-      batches[{key.fragment_id, key.batch_number}] = values;
-      return {};
-    }
-    Result<std::optional<Fragment>> load_fragment(uint32_t id) override {
-      auto found = fragments.find(id);
-      return found == fragments.end() ? std::nullopt : std::optional(found->second);
-    }
-    Result<> save_fragment(const Fragment& fragment) override {
-      fragments[fragment.id] = fragment;
-      return {};
-    }
-  };
   auto added = schema({field("n", int64())});
   int calls = 0, most = 3;
   ColumnFunction twice{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
@@ -340,6 +341,38 @@ TEST(Columns, GoOnWhereTheirProgramStopped) {
   EXPECT_EQ(read(add_columns(changed, twice), {{"m", "n"}}),
             R"([{"m":0,"n":0},{"m":-1,"n":2},{"m":-2,"n":4},{"m":-3,"n":6},{"m":-5,"n":10}])");
   EXPECT_EQ(calls, 5);
+  // The last batch of each fragment may have no row left.
+  twice.batch_size = 1;
+  twice.checkpoint = nullptr;
+  EXPECT_EQ(read(add_columns(delete_rows(make_table(), "id = 2 OR id = 5").value(), twice), {{"n"}}),
+            R"([{"n":0},{"n":2},{"n":6},{"n":8}])");
+}
+
+TEST(Columns, AreComputedFromThoseThatHaveTheNameNow) {
+  auto columns = schema({field("price", int64()), field("new_price", int64())});
+  auto rows = [&](int64_t price) {
+    return parse_batch(columns, fmt::format(R"([{{"price":{},"new_price":{}}}])", price, price * 100)).value();
+  };
+  auto added = schema({field("twice", int64())});
+  for (auto& checkpoint : {std::shared_ptr<Memory>(), std::make_shared<Memory>()}) {
+    Dataset table = insert("memory:///prices", *stream_of(columns, {rows(1)}), {}).value();
+    bool renamed = false;
+    ColumnFunction twice{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+                           if (!std::exchange(renamed, true)) {
+                             Dataset now = TRY(alter_columns(table, std::vector<ColumnChange>{{"price", "old"}}));
+                             now = TRY(alter_columns(now, std::vector<ColumnChange>{{"new_price", "price"}}));
+                             TRY(add(now, schema({field("price", int64())}), R"([{"price":7}])"));
+                           }
+                           std::vector<int64_t> values;
+                           for (int64_t price : rows.column<int64_t>(0)) values.push_back(2 * price);
+                           return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::move(values))}};
+                         }};
+    twice.reads = {{"price"}};
+    twice.checkpoint = checkpoint;
+    EXPECT_EQ(read(add_columns(table, twice), {{"twice"}}), R"([{"twice":200},{"twice":14}])");
+    // With a checkpoint, the caller keeps the first file.
+    EXPECT_EQ(count_files(table), checkpoint ? 5u : 4u);
+  }
 }
 
 TEST(Columns, AreComputedOnceForEachRowWhileOthersAddSome) {
