@@ -160,6 +160,10 @@ std::string_view Array::text(size_t i) const {
   switch (layout_of(*type)) {
     case Layout::Bytes32: return TextColumn<int32_t>(*this)[i];
     case Layout::Bytes64: return TextColumn<int64_t>(*this)[i];
+    case Layout::Dictionary: {
+      size_t key = key_at(*this, i);
+      return key < dictionary->length ? dictionary->text(key) : std::string_view();  // keys under nulls may be anything
+    }
     default: {
       size_t width = byte_width(*type).value_or(0);
       return {reinterpret_cast<const char*>(values.data()) + i * width, width};

@@ -42,7 +42,7 @@ struct Array {
   std::span<const Offset> offsets() const {
     return {reinterpret_cast<const Offset*>(values.data()), length + 1};
   }
-  // Value i of any Bytes layout or of FixedSizeBinary. Loops over many use TextColumn.
+  // Value i of any Bytes layout or of FixedSizeBinary, or of a dictionary of these. Loops over many use TextColumn.
   std::string_view text(size_t i) const;
 
   ArrayPtr slice(size_t offset, size_t length) const;

@@ -40,6 +40,14 @@ TEST(Bitmap, WordsAndCountsAtEveryOffset) {
   }
 }
 
+TEST(Array, TextsAreReadThroughDictionaries) {
+  auto keys = numbers({1, 0, 70'000, 1}), nulls = numbers({1, 0, {}, 1});
+  auto column = make_dictionary(dictionary(int32(), utf8()), 4, keys->values, words({"red", "green"}), nulls->validity);
+  std::string_view expected[] = {"green", "red", "", "green"};
+  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(column->text(i), expected[i]) << i;
+  EXPECT_EQ(column->slice(1, 3)->text(2), "green");
+}
+
 TEST(Array, SlicesOfEveryLayoutEqualTheirCopies) {
   auto type = struct_type({field("n", int32()), field("w", utf8()), field("v", fixed_size_list(item_field(int32()), 2)),
                            field("l", list(item_field(int32()))), field("b", boolean())});
