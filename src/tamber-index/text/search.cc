@@ -439,6 +439,7 @@ class Search {
 
 void BestRows::offer(Row row) {
   if (row.score < floor() || count_ == 0) return;
+  if (moves_) row.address = moves_->now(row.id);
   if (repeats_) {
     auto [known, is_new] = scores_.try_emplace(row.id, row.score);
     if (!is_new) {

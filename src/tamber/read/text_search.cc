@@ -10,6 +10,7 @@
 #include "platform/engine/types.h"
 #include "platform/engine/union.h"
 #include "tamber-core/projection.h"
+#include "tamber-table/reuse.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/search.h"
 
@@ -57,7 +58,7 @@ const ArrowSchemaPtr& found_schema() {
 bool has_texts(const Field& field) { return is_text(plain_type(field.type())->id); }
 
 PlanNodePtr best_first(PlanNodePtr rows, std::optional<uint64_t> limit) {
-  return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}}, limit);
+  return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}, {.column = 0}}, limit);
 }
 
 Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr, std::string_view>> wanted) {
@@ -286,6 +287,10 @@ class TextPlanner {
     query.count = limit.value_or(UINT64_MAX);
     query.wand_factor = wand_factor_;
     query.one_text = has_texts(*dataset_.schema()->field(*column));
+    // After a compaction, rows with stable ids or of an index that wasn't rewritten may lie in another order.
+    if (dataset_.manifest()->has_stable_row_ids() ||
+        std::ranges::count(*dataset_.indices(), kFragmentReuseIndex, &IndexMetadata::name))
+      query.moves = index->parts[0].moves;
 
     auto covered = std::make_shared<std::vector<Fragment>>(), missing = std::make_shared<std::vector<Fragment>>();
     for (const Fragment& fragment : *fragments_)
