@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "platform/arrow/array.h"
+#include "tamber-core/row_moves.h"
 #include "tamber-io/row_selection.h"
 #include "tamber-linalg/column_query.h"
 
@@ -32,7 +33,7 @@ struct VectorQuery {
 };
 
 // A match or a phrase. Or a boolean query, which has `must` and `should` instead of words, and of the other settings
-// only `count`, `wand_factor` and `one_text`.
+// only `count`, `wand_factor`, `one_text` and `moves`.
 struct TextQuery {
   std::string words;
   uint64_t count = 10;
@@ -43,6 +44,8 @@ struct TextQuery {
   uint64_t expansions = 50;                // fuzzy search: the most tokens that the words expand to, in total
   float wand_factor = 1;  // WAND pruning: texts with scores below this factor times the k-th best may be skipped
   bool one_text = false;  // each row has one text: if the index has several, the last one is current
+  // Of rows with equal scores, those with the lowest addresses are found. Null: their ids in the index have this order.
+  RowMovesPtr moves = {};
 
   // Finds the rows that all of `must` find, or if there are none, some of `should`; without those that `must_not`
   // finds. The score is the sum of `must` and `should`, each times its `boost`. Needs `one_text` if rows have several

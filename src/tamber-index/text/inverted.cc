@@ -35,6 +35,7 @@ struct Ranked {
   uint64_t count = 0;
   bool repeats = false;
   float wand_factor = 1;
+  RowMovesPtr moves;
   std::atomic<float> floor = 0;
   std::shared_ptr<Counters> counters;
 
@@ -43,7 +44,7 @@ struct Ranked {
     uint32_t begin, end;
   };
   Result<RecordBatch> search(std::span<const Piece> pieces) {
-    BestRows best(count, floor, repeats, wand_factor);
+    BestRows best(count, floor, repeats, wand_factor, moves.get());
     uint64_t scored = 0;
     for (const auto& piece : pieces)
       scored += TRY(search_documents(query, partitions[piece.partition], piece.begin, piece.end, allowed.get(), best));
@@ -160,6 +161,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     ranked->count = std::min(text->count, statistics_.documents);
     ranked->repeats = repeats_ && !text->one_text;
     ranked->wand_factor = text->wand_factor;
+    ranked->moves = text->moves;
     ranked->counters = context.counters;
     if (text->is_boolean()) {
       if (repeats_ && !text->one_text) return fail(kNotSupported, "a boolean query for rows with several texts");

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <set>
 
+#include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "platform/base/random.h"
 #include "platform/engine/batches.h"
@@ -99,9 +100,9 @@ using Texts = std::vector<std::pair<uint64_t, std::string>>;
 struct TestIndex {
   IndexFolder folder{ObjectStore::memory(), StorePath::parse("index").value(), Cache(64 << 20)};
 
-  static IndexedRows rows_of(const Texts& texts, size_t batch_size = 300) {
+  static IndexedRows rows_of(const Texts& texts, size_t batch_size = 300, const TypePtr& type = utf8()) {
     std::vector<RecordBatch> batches;
-    auto columns = schema({field("text", utf8()), field("_rowid", uint64())});
+    auto columns = schema({field("text", type), field("_rowid", uint64())});
     for (size_t i = 0; i < texts.size(); i += batch_size) {
       std::vector<std::string> some;
       std::vector<uint64_t> ids;
@@ -109,7 +110,7 @@ struct TestIndex {
         some.push_back(texts[k].second);
         ids.push_back(texts[k].first);
       }
-      batches.push_back({columns, ids.size(), {make_text(some), make_fixed(uint64(), ids)}});
+      batches.push_back({columns, ids.size(), {cast(make_text(some), type).value(), make_fixed(uint64(), ids)}});
     }
     return {texts.size(), rows_in_memory(columns, std::move(batches)), nullptr};
   }
@@ -124,7 +125,7 @@ struct TestIndex {
 // A budget that is used up at once, so that builds spill every batch, and merge long lists in parts.
 TaskContext little_memory() { return {.memory = std::make_shared<MemoryPool>(1000)}; }
 
-// Search results with scores, best first.
+// Search results with scores, best first. Rows of equal scores are ordered by id.
 Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, const TextQuery& query,
                                                         RowSet allowed = nullptr) {
   auto tasks = TRY(index.rank(query, allowed, {}));
@@ -134,7 +135,7 @@ Result<std::vector<std::pair<double, uint64_t>>> search(const Index& index, cons
     for (size_t i = 0; i < batch.num_rows; ++i)
       found.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
   }
-  std::ranges::sort(found, std::greater());
+  std::ranges::sort(found, {}, [](const auto& row) { return std::pair(-row.first, row.second); });
   if (found.size() > query.count) found.resize(query.count);
   return found;
 }
@@ -158,13 +159,15 @@ void expect_same(const std::vector<std::pair<double, uint64_t>>& found, const st
   }
 }
 
-// A few frequent words and many rare ones, short so that fuzzy search finds matches.
+// A few frequent words and many rare ones, short so that fuzzy search finds matches. Some come several times in a row.
 std::string random_text(std::mt19937_64& random, size_t words) {
   std::string text;
   for (size_t i = random() % words + 1; i--;) {
     uint64_t number = 1.0 / (random() % 3000 / 3000.0 + 0.0004);
-    for (++number; number; number /= 6) text += "bdfklm"[number % 6];
-    text += random() % 10 ? " " : " the ";
+    std::string word;
+    for (++number; number; number /= 6) word += "bdfklm"[number % 6];
+    word += random() % 10 ? " " : " the ";
+    for (size_t times = random() % 8 ? 1 : 1 + random() % 5; times--;) text += word;
   }
   return text;
 }
@@ -187,7 +190,13 @@ TextQuery random_query(std::mt19937_64& random) {
 TEST(Inverted, finds_what_scoring_every_text_finds) {
   auto& random = thread_random();
   // From a single text to more documents than one search window has.
-  for (size_t count : {1u, 200u, 9000u}) {
+  struct Case {
+    size_t count;
+    bool with_position;
+    TypePtr type;
+  };
+  for (const auto& [count, with_position, type] :
+       {Case{1, true, utf8()}, {200, true, dictionary(int32(), utf8())}, {200, false, utf8()}, {9000, true, utf8()}}) {
     PlainSearch plain;
     std::vector<std::pair<uint64_t, std::string>> texts;
     for (uint64_t i = 0; i < count; ++i) {
@@ -195,15 +204,22 @@ TEST(Inverted, finds_what_scoring_every_text_finds) {
       plain.add(i * 3, texts.back().second);
     }
     TestIndex test;
-    auto index =
-        test.build(TestIndex::rows_of(texts), {.with_position = true}, count % 2 ? TaskContext() : little_memory());
+    auto index = test.build(TestIndex::rows_of(texts, 300, type), {.with_position = with_position},
+                            count % 2 ? TaskContext() : little_memory());
     ASSERT_TRUE(index) << index.error().display();
     for (size_t i = 0; i < (count > 1000 ? 12 : 30); ++i) {
       auto query = random_query(random);
+      if (!with_position) query.slop.reset();
       auto expected = plain.scores(query);
       auto found = search(**index, query);
       ASSERT_TRUE(found) << found.error().display();
       expect_same(*found, expected, query);
+      // A search for more rows begins with the same ones.
+      auto more = query;
+      more.count += 1 + random() % 20;
+      auto begin = search(**index, more).value();
+      begin.resize(found->size());
+      EXPECT_EQ(begin, *found) << query.words;
 
       // A prefilter that allows half of the rows.
       RowIdTreeMap allowed;
@@ -244,19 +260,24 @@ TEST(Inverted, writes_the_same_files_in_little_memory) {
   }
 }
 
+void write_elsewhere(const IndexFolder& into, const Texts& texts, bool legacy);
+
 // Boolean queries give what their parts give together, to the same bits.
 TEST(Inverted, combines_matches_and_phrases) {
   auto& random = thread_random();
   Texts texts;
   for (uint64_t row = 0; row < 9000; ++row) texts.emplace_back(row, random_text(random, 20));
-  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
-  for (int i = 0; i < 40; ++i) {
+  TestIndex legacy;  // stores no bounds of scores
+  write_elsewhere(legacy.folder, texts, true);
+  IndexPtr indexes[] = {TestIndex().build(TestIndex::rows_of(texts)).value(), open_inverted(legacy.folder).value()};
+  for (int i = 0; i < 80; ++i) {
+    const IndexPtr& index = indexes[i % 2];
     TextQuery query{.count = 10, .one_text = true};
     std::map<uint64_t, float> expected;
     auto add = [&](std::vector<TextQuery>& into, size_t count, auto&& take) {
       while (count--) {
         auto& part = into.emplace_back(random_query(random));
-        part.boost = random() % 2 ? 1 : random() % 2 ? 2.5f : -0.5f;
+        part.boost = std::array{1.f, 1.f, 2.5f, -0.5f, 0.f}[random() % 5];
         part.count = texts.size();
         part.wand_factor = 1;
         std::map<uint64_t, float> found;
@@ -337,8 +358,10 @@ TEST(Inverted, scores_texts_to_the_same_bits) {
       for (size_t row = 0; row < batch->num_rows; ++row)
         found.emplace_back(batch->column<float>(0)[row], batch->column<uint64_t>(1)[row]);
     EXPECT_TRUE(std::ranges::is_sorted(found, std::greater(), &std::pair<double, uint64_t>::first));
-    std::ranges::sort(found, std::greater());
-    EXPECT_EQ(found, search(*index, query).value()) << query.words;
+    auto expected = search(*index, query).value();
+    std::ranges::sort(found);
+    std::ranges::sort(expected);
+    EXPECT_EQ(found, expected) << query.words;
   }
   // Even an empty index has the tokenizer settings.
   auto empty = TestIndex().build(TestIndex::rows_of({{0, " "}})).value();
@@ -372,16 +395,18 @@ TEST(Inverted, ranks_by_a_word_that_all_texts_have) {
 }
 
 TEST(Inverted, counts_a_row_of_several_texts_once) {
-  auto column = parse_array(list(item_field(utf8())), R"([["red", "red red", null], null, ["blue"], ["red blue"]])");
-  RecordBatch batch{schema({field("tags", (*column)->type), field("_rowid", uint64())}),
-                    4,
-                    {*column, make_fixed(uint64(), std::vector<uint64_t>{1, 2, 3, 4})}};
-  TestIndex test;
-  auto index = test.build({4, rows_in_memory(batch.schema, {batch}), nullptr}).value();
-  auto found = search(*index, {.words = "red", .count = 2}).value();
-  ASSERT_EQ(found.size(), 2);
-  EXPECT_EQ(found[0].second, 1);
-  EXPECT_EQ(found[1].second, 4);
+  for (const TypePtr& text : {utf8(), dictionary(int32(), utf8())}) {
+    auto column = parse_array(list(item_field(text)), R"([["red", "red red", null], null, ["blue"], ["red blue"]])");
+    RecordBatch batch{schema({field("tags", (*column)->type), field("_rowid", uint64())}),
+                      4,
+                      {*column, make_fixed(uint64(), std::vector<uint64_t>{1, 2, 3, 4})}};
+    TestIndex test;
+    auto index = test.build({4, rows_in_memory(batch.schema, {batch}), nullptr}).value();
+    auto found = search(*index, {.words = "red", .count = 2}).value();
+    ASSERT_EQ(found.size(), 2);
+    EXPECT_EQ(found[0].second, 1);
+    EXPECT_EQ(found[1].second, 4);
+  }
 }
 
 // Some programs add the new text of an updated row, and keep the old one.

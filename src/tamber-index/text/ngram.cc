@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/arrow/builder.h"
+#include "platform/engine/types.h"
 #include "platform/runtime/task.h"
 #include "tamber-index/text/runs.h"
 #include "tamber-index/text/words.h"
@@ -90,12 +91,13 @@ class TrigramBuilder final : public RunBuilder {
  public:
   Result<> add(const RecordBatch& rows) override {
     const auto& texts = *rows.columns[0];
-    if (!is_text(texts.type->id))
+    if (!is_text(plain_type(texts.type)->id))
       return fail(kInvalidInput, "First field in ngram index schema must be of type Utf8/LargeUtf8");
     auto ids = rows.column<uint64_t>(1);
+    Bitmap valid = logical_validity(texts);
     for (size_t i = 0; i < texts.length; ++i) {
       rows_.push_back(ids[i]);
-      if (texts.is_valid(i))
+      if (!valid.present() || valid[i])
         for_each_trigram(texts.text(i), scratch_, [this](uint32_t number) { add(number); });
       else
         add(kNull);
@@ -300,7 +302,7 @@ Result<PostingRuns> find_trigrams(const PlanNode& rows, const TaskContext& conte
 
 std::optional<IndexQuery> ngram_query(const Expression& condition, const DataType& column) {
   if (condition.kind != Expression::Kind::Call || condition.name != "contains" || condition.args.size() != 2 ||
-      !is_text(column.id))
+      !is_text(column.id == TypeId::Dictionary ? column.value->id : column.id))
     return {};
   const auto& part = *condition.args[1];
   if (part.kind != Expression::Kind::Literal || !is_text(part.value->type->id) || part.value->is_null(0)) return {};
@@ -312,7 +314,7 @@ std::optional<IndexQuery> ngram_query(const Expression& condition, const DataTyp
 }
 
 Result<> build_ngram(const IndexedRows& rows, const IndexParams&, const IndexFolder& into, const TaskContext& context) {
-  if (!is_text(rows.rows->schema()->fields[0]->type->id))
+  if (!is_text(plain_type(rows.rows->schema()->fields[0]->type)->id))
     return fail(kInvalidInput, "NGram index can only be created on Utf8/LargeUtf8 type columns");
   auto runs = TRY(find_trigrams(*rows.rows, context));
   std::vector<TrigramSource> sources;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/arrow/builder.h"
+#include "platform/arrow/compute.h"
 #include "platform/base/random.h"
 #include "platform/engine/batches.h"
 
@@ -14,9 +15,9 @@ using Texts = std::vector<std::pair<uint64_t, std::string>>;
 struct TestIndex {
   IndexFolder folder{ObjectStore::memory(), StorePath::parse("index").value(), Cache(64 << 20)};
 
-  static IndexedRows rows_of(const Texts& texts) {
+  static IndexedRows rows_of(const Texts& texts, const TypePtr& type = utf8()) {
     std::vector<RecordBatch> batches;
-    auto columns = schema({field("text", utf8()), field("_rowid", uint64())});
+    auto columns = schema({field("text", type), field("_rowid", uint64())});
     for (size_t i = 0; i < texts.size(); i += 100) {
       BytesBuilder<int32_t> values(utf8());
       std::vector<uint64_t> ids;
@@ -25,7 +26,8 @@ struct TestIndex {
         ids.push_back(texts[k].first);
       }
       size_t count = ids.size();
-      batches.push_back({columns, count, {std::move(values).finish(), make_fixed(uint64(), std::move(ids))}});
+      auto column = cast(std::move(values).finish(), type).value();
+      batches.push_back({columns, count, {std::move(column), make_fixed(uint64(), std::move(ids))}});
     }
     return {texts.size(), rows_in_memory(columns, std::move(batches)), nullptr};
   }
@@ -76,7 +78,7 @@ TEST(NGram, misses_no_row) {
   live->insert_fragment(0);
   live->insert_fragment(2);
   IndexPart part{index, std::make_shared<RowMoves>(std::vector<Compaction>(), live)};
-  auto more = TestIndex::rows_of(added);
+  auto more = TestIndex::rows_of(added, dictionary(int32(), utf8()));
   // Too little memory for more than one batch, so that it spills.
   TaskContext small{.memory = std::make_shared<MemoryPool>(1000)};
   ASSERT_TRUE(rewrite_ngram({&part, 1}, &more, rewritten.folder, small).value());
@@ -100,7 +102,8 @@ TEST(NGram, finds_few_rows_more) {
   EXPECT_EQ(find(*index, "unknown"), Rows());
   EXPECT_EQ(find(*index, "ello", 2), std::nullopt);
   TaskContext context{.counters = std::make_shared<Counters>()};
-  auto query = ngram_query(*call("contains", {column("c"), literal(std::string_view("stra"))}), *utf8());
+  auto query =
+      ngram_query(*call("contains", {column("c"), literal(std::string_view("stra"))}), *dictionary(int32(), utf8()));
   for (uint64_t lists : {2, 4}) {  // the second time they are cached
     ASSERT_TRUE(index->find(*query, UINT64_MAX, context));
     EXPECT_EQ(context.counters->values(),

@@ -128,7 +128,8 @@ struct SortedRun final : PostingSource {
       uint64_t step = from.next();
       document += step >> 1;
       uint64_t frequency = step & 1 ? 1 : from.next();
-      if (document >= rows.size() || frequency > list.size()) return damaged();
+      // Each occurrence takes a byte only if its position is stored.
+      if (document >= rows.size() || frequency > (with_positions ? list.size() : UINT32_MAX)) return damaged();
       documents[i] = static_cast<uint32_t>(document);
       frequencies[i] = static_cast<uint32_t>(frequency);
       if (!with_positions) continue;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/log.h"
+#include "platform/engine/types.h"
 
 namespace tamber {
 
@@ -86,26 +87,25 @@ Result<PostingSourcePtr> PostingBuilder::write_run(const std::optional<PostingBu
 
 Result<> for_each_text(const Array& column, std::span<const uint64_t> rows,
                        const std::function<void(std::string_view, uint64_t)>& visit) {
-  auto texts = [&](const Array& array, auto&& row_of) {
-    for (size_t i = 0; i < array.length; ++i)
-      if (array.is_valid(i)) visit(array.text(i), row_of(i));
-  };
   auto type = column.type->id;
-  if (is_text(type)) {
-    texts(column, [&](size_t i) { return rows[i]; });
+  if (is_text(plain_type(column.type)->id)) {
+    Bitmap valid = logical_validity(column);
+    for (size_t i = 0; i < column.length; ++i)
+      if (!valid.present() || valid[i]) visit(column.text(i), rows[i]);
     return {};
   }
   if (type != TypeId::List && type != TypeId::LargeList)
     return fail(kIndexError, "expect data type String, LargeString or List of String/LargeString, but got " +
                                  column.type->display());
   const auto& items = *column.children[0];
-  if (!is_text(items.type->id))
+  if (!is_text(plain_type(items.type)->id))
     return fail(kIndexError, "expect data type String or LargeString but got " + items.type->display());
+  Bitmap valid = logical_validity(items);
   auto lists = [&](auto offsets) {
     for (size_t i = 0; i < column.length; ++i)
       if (column.is_valid(i))
         for (auto k = offsets[i]; k < offsets[i + 1]; ++k)
-          if (items.is_valid(k)) visit(items.text(k), rows[i]);
+          if (!valid.present() || valid[k]) visit(items.text(k), rows[i]);
   };
   type == TypeId::List ? lists(column.offsets<int32_t>()) : lists(column.offsets<int64_t>());
   return {};

@@ -285,7 +285,8 @@ class NodeSearch {
     return next;
   }
   float max_score(uint32_t end) const {
-    if (node_.boost < 0) return below_zero_ ? std::numeric_limits<float>::infinity() : 0;
+    // Not by multiplication: bounds may be infinite.
+    if (node_.boost <= 0) return node_.boost < 0 && below_zero_ ? std::numeric_limits<float>::infinity() : 0;
     float most = leaf_ ? leaf_->max_score(end) : 0;
     for (size_t i = 0; i < num_positive(); ++i) most += children_[i].max_score(end);
     return most * node_.boost;
@@ -438,6 +439,7 @@ class Search {
 
 void BestRows::offer(Row row) {
   if (row.score < floor() || count_ == 0) return;
+  if (moves_) row.address = moves_->now(row.id);
   if (repeats_) {
     auto [known, is_new] = scores_.try_emplace(row.id, row.score);
     if (!is_new) {

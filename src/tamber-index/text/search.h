@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "tamber-core/row_ids.h"
+#include "tamber-core/row_moves.h"
 #include "tamber-index/text/posting_codec.h"
 #include "tamber-index/text/ranking.h"
 
@@ -50,14 +50,22 @@ class BestRows {
   struct Row {
     uint64_t id;
     float score;
-    // Best first; ties are broken by id, so that results are deterministic.
-    bool operator<(const Row& other) const { return score != other.score ? score > other.score : id < other.id; }
+    uint64_t address = id;  // the present one
+    // Best first. Ties are broken by address, so that a search for more rows begins with the same ones.
+    bool operator<(const Row& other) const {
+      return score != other.score ? score > other.score : address < other.address;
+    }
   };
 
   // With `repeats` a row may be offered several times, and only its best score counts. The floor is the k-th best score
-  // times `wand_factor`; before there are k rows, it is what `floor` was in the beginning.
-  BestRows(uint64_t count, std::atomic<float>& floor, bool repeats, float wand_factor)
-      : count_(count), shared_floor_(floor), floor_(floor), repeats_(repeats), wand_factor_(wand_factor) {}
+  // times `wand_factor`; before there are k rows, it is what `floor` was in the beginning. For `moves` see TextQuery.
+  BestRows(uint64_t count, std::atomic<float>& floor, bool repeats, float wand_factor, const RowMoves* moves)
+      : count_(count),
+        shared_floor_(floor),
+        floor_(floor),
+        repeats_(repeats),
+        wand_factor_(wand_factor),
+        moves_(moves) {}
 
   float floor() const { return std::max(floor_, shared_floor_.load(std::memory_order_relaxed)); }
   void offer(Row row);
@@ -70,6 +78,7 @@ class BestRows {
   float floor_;
   bool repeats_;
   float wand_factor_;
+  const RowMoves* moves_;
   std::vector<Row> rows_;  // once full, a heap with the worst row on top
   std::unordered_map<uint64_t, float> scores_;
 };

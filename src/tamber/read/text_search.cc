@@ -7,8 +7,10 @@
 
 #include "platform/engine/project.h"
 #include "platform/engine/sort.h"
+#include "platform/engine/types.h"
 #include "platform/engine/union.h"
 #include "tamber-core/projection.h"
+#include "tamber-table/reuse.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/search.h"
 
@@ -52,8 +54,11 @@ const ArrowSchemaPtr& found_schema() {
   return *made;
 }
 
+// Whether each row has one text, maybe in a dictionary.
+bool has_texts(const Field& field) { return is_text(plain_type(field.type())->id); }
+
 PlanNodePtr best_first(PlanNodePtr rows, std::optional<uint64_t> limit) {
-  return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}}, limit);
+  return sort_plan(std::move(rows), {{.column = 1, .descending = true, .nulls_first = false}, {.column = 0}}, limit);
 }
 
 Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr, std::string_view>> wanted) {
@@ -173,7 +178,7 @@ class TextPlanner {
     auto text = convert(query, columns);
     if (!text || columns.size() != 1) return {};
     const Field* field = dataset_.schema()->field(*columns.begin());
-    if (!field || !is_text(field->type_id())) return {};
+    if (!field || !has_texts(*field)) return {};
     return ColumnQuery{*columns.begin(), *std::move(text)};
   }
   static std::optional<TextQuery> convert(const FtsQuery& query, std::set<std::string>& columns) {
@@ -281,7 +286,11 @@ class TextPlanner {
     if (!index) return fail(kInvalidInput, fmt::format("Column {} has no inverted index", *column));
     query.count = limit.value_or(UINT64_MAX);
     query.wand_factor = wand_factor_;
-    query.one_text = is_text(dataset_.schema()->field(*column)->type_id());
+    query.one_text = has_texts(*dataset_.schema()->field(*column));
+    // After a compaction, rows with stable ids or of an index that wasn't rewritten may lie in another order.
+    if (dataset_.manifest()->has_stable_row_ids() ||
+        std::ranges::count(*dataset_.indices(), kFragmentReuseIndex, &IndexMetadata::name))
+      query.moves = index->parts[0].moves;
 
     auto covered = std::make_shared<std::vector<Fragment>>(), missing = std::make_shared<std::vector<Fragment>>();
     for (const Fragment& fragment : *fragments_)
@@ -439,9 +448,8 @@ Result<PlanNodePtr> search_texts(const Dataset& dataset, const FtsQuery& query, 
   if (has_missing_column(query))
     for (const Field& field : dataset.schema()->fields) {
       auto type = field.type();
-      bool texts = is_text(type->id) ||
-                   ((type->id == TypeId::List || type->id == TypeId::LargeList) && is_text(type->item()->type->id));
-      if (texts && TRY(find_text_index(dataset, field.name))) columns.push_back(field.name);
+      if (type->id == TypeId::List || type->id == TypeId::LargeList) type = type->item()->type;
+      if (is_text(plain_type(type)->id) && TRY(find_text_index(dataset, field.name))) columns.push_back(field.name);
     }
   return TextPlanner(dataset, wand_factor, filter, fragments)
       .plan(TRY(fill_columns(query, columns)), limit.value_or(UINT64_MAX));

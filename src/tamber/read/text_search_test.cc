@@ -10,17 +10,21 @@
 #include "platform/base/random.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/update.h"
 
 namespace tamber {
 namespace {
 
-Dataset insert_rows(auto&& target, std::string_view json, WriteMode mode = WriteMode::Create) {
-  auto columns = schema({field("id", int32()), field("title", utf8()), field("body", utf8())});
+Dataset insert_rows(auto&& target, std::string_view json, WriteMode mode = WriteMode::Create, TypePtr text = utf8(),
+                    bool stable_row_ids = false) {
+  auto columns = schema({field("id", int32()), field("title", utf8()), field("body", std::move(text))});
   auto batch = parse_batch(columns, json).value();
-  return insert(target, *stream_of(columns, {batch}), {.mode = mode, .limits = {.max_rows = 40}}).value();
+  InsertOptions options{.mode = mode, .limits = {.max_rows = 40}, .stable_row_ids = stable_row_ids};
+  return insert(target, *stream_of(columns, {batch}), options).value();
 }
 
 Dataset with_index(const Dataset& table, std::string column) {
@@ -29,9 +33,11 @@ Dataset with_index(const Dataset& table, std::string column) {
 }
 
 // Ids, the best first, or what is wrong.
-std::string search(const Dataset& table, FtsQuery query, std::string filter = "", std::optional<uint64_t> limit = {}) {
+std::string search(const Dataset& table, FtsQuery query, std::string filter = "", std::optional<uint64_t> limit = {},
+                   uint64_t offset = 0) {
   Scanner scanner{
       .dataset = table, .columns = {{"id"}}, .text = std::move(query), .filter_first = true, .limit = limit};
+  scanner.offset = offset;
   if (!filter.empty()) scanner.filter = filter;
   auto stream = scanner.stream();
   if (!stream) return stream.error().message();
@@ -137,10 +143,22 @@ TEST(TextSearch, looks_into_structs) {
   EXPECT_EQ(search(table, match("red", "note.text")), "2 1 ");
 }
 
-using Scores = std::map<uint64_t, float>;  // by row address
+using Scores = std::map<uint64_t, float>;                // by row address
+using Ranked = std::vector<std::pair<float, uint64_t>>;  // scores and addresses, the best first
+
+// Rows of equal scores are ranked by address, so that pages follow each other.
+Ranked ranked(const Scores& scores, size_t limit = SIZE_MAX) {
+  Ranked rows;
+  for (auto& [row, score] : scores) rows.emplace_back(score, row);
+  std::ranges::stable_sort(rows, std::greater(), &Ranked::value_type::first);
+  rows.resize(std::min(rows.size(), limit));
+  return rows;
+}
+
+enum class Moved { Nothing, Rows, RowsButNotIndexes, RowsWithStableIds };
 
 // Rows that came after the index are ranked as if it had them, and deleted ones are gone.
-TEST(TextSearch, finds_rows_that_no_index_has) {
+void compare_with_every_score(TypePtr text, Moved moved) {
   auto& random = thread_random();
   auto rows = [&](int32_t first, size_t count) {
     std::string json = "[";
@@ -151,9 +169,15 @@ TEST(TextSearch, finds_rows_that_no_index_has) {
     }
     return json + "]";
   };
-  Dataset table = with_index(insert_rows("memory:///" + make_uuid_text(), rows(0, 100)), "body");
-  table = insert_rows(table, rows(100, 60), WriteMode::Append);
-  table = delete_rows(table, "id % 5 = 0").value();
+  Dataset table = insert_rows("memory:///" + make_uuid_text(), rows(0, 100), WriteMode::Create, text,
+                              moved == Moved::RowsWithStableIds);
+  table = insert_rows(with_index(table, "body"), rows(100, 60), WriteMode::Append, text);
+  table = delete_rows(table, "id % 5 = 0 AND id NOT BETWEEN 80 AND 99").value();
+  std::pair<std::string, std::string> title{"title", "'new'"};
+  table = update_rows(table, "id % 35 = 1", {&title, 1}).value().dataset;
+  // Moves rows behind those of the third fragment.
+  CompactionOptions compaction{.target_rows_per_fragment = 18, .defer_index_remap = moved == Moved::RowsButNotIndexes};
+  if (moved != Moved::Nothing) table = compact_files(table, compaction).value().dataset;
 
   // The same index, asked to score every text.
   auto index = find_text_index(table, "body").value()->parts[0].index;
@@ -167,29 +191,37 @@ TEST(TextSearch, finds_rows_that_no_index_has) {
     return scores;
   };
   auto found = [&](const FtsQuery& query, std::optional<uint64_t> limit = {}) {
-    Scores scores;
+    Ranked rows;
     auto batches = collect(*search_texts(table, query, limit).value()->execute({}).value()).value();
     for (const auto& batch : batches)
-      for (size_t i = 0; i < batch.num_rows; ++i) scores[batch.column<uint64_t>(0)[i]] = batch.column<float>(1)[i];
-    return scores;
+      for (size_t i = 0; i < batch.num_rows; ++i)
+        rows.emplace_back(batch.column<float>(1)[i], batch.column<uint64_t>(0)[i]);
+    return rows;
   };
   for (std::string words : {"ax", "ax bx", "cx dx ax"})
     for (int kind : {0, 1, 2}) {
-      FtsQuery query =
-          kind == 2 ? phrase(words) : FtsQuery{MatchQuery{.column = "body", .terms = words, .all = kind == 1}};
+      FtsQuery query = kind == 2 ? phrase(words)
+                                 : FtsQuery{MatchQuery{.column = "body", .terms = words, .boost = 2, .all = kind == 1}};
       TextQuery plain{.words = words, .count = UINT64_MAX, .all = kind == 1};
       if (kind == 2) plain.slop = 0;
-      EXPECT_EQ(found(query), all(plain)) << words << " " << kind;
-      EXPECT_FALSE(kind == 0 && found(query).empty());
+      Scores expected = all(plain);
+      for (auto& [row, score] : expected) score *= kind == 2 ? 1 : 2;
+      EXPECT_EQ(found(query), ranked(expected)) << words << " " << kind;
+      for (size_t limit : {1, 4, 10, 30})
+        EXPECT_EQ(found(query, limit), ranked(expected, limit)) << words << " " << kind;
+      EXPECT_FALSE(kind == 0 && expected.empty());
     }
 
   // Queries made of queries, and what their parts come to.
   using Answer = std::pair<FtsQuery, Scores>;
   std::function<Answer(int)> any = [&](int depth) -> Answer {
-    if (depth == 0 || random() % 3 == 0) {
+    if (depth == 0 || (depth < 3 && random() % 3 == 0)) {
       std::string words;
       for (size_t count = 1 + random() % 3; count--;) words += std::string("abcdef").substr(random() % 6, 1) + "x ";
-      MatchQuery query{.column = "body", .terms = words, .boost = random() % 2 ? 1.f : 2.5f, .all = random() % 3 == 0};
+      MatchQuery query{.column = "body",
+                       .terms = words,
+                       .boost = std::array{1.f, 2.5f, 0.f}[random() % 3],
+                       .all = random() % 3 == 0};
       Scores scores = all({.words = words, .count = UINT64_MAX, .all = query.all});
       for (auto& [row, score] : scores) score *= query.boost;
       return {{query}, scores};
@@ -229,16 +261,24 @@ TEST(TextSearch, finds_rows_that_no_index_has) {
       }
     return {{query}, scores};
   };
-  for (int i = 0; i < 60; ++i) {
+  for (int i = 0; i < 15; ++i) {
     auto [query, expected] = any(3);
-    EXPECT_EQ(found(query), expected) << i;
-    std::vector<float> best, first;
-    for (auto& [row, score] : expected) best.push_back(score);
-    for (auto& [row, score] : found(query, 5)) first.push_back(score);
-    std::ranges::sort(best, std::greater());
-    std::ranges::sort(first, std::greater());
-    best.resize(std::min<size_t>(best.size(), 5));
-    EXPECT_EQ(first, best) << i;
+    EXPECT_EQ(found(query), ranked(expected)) << i;
+    size_t limit = 1 + random() % 20;
+    EXPECT_EQ(found(query, limit), ranked(expected, limit)) << i;
+  }
+
+  for (std::string filter : {"", "id % 3 = 0"}) {
+    std::string pages;
+    for (uint64_t page = 0; page < 10; ++page) pages += search(table, match("ax bx"), filter, 4, 4 * page);
+    EXPECT_EQ(pages, search(table, match("ax bx"), filter, 40)) << filter;
+  }
+}
+
+TEST(TextSearch, finds_rows_that_no_index_has) {
+  for (Moved moved : {Moved::Nothing, Moved::Rows, Moved::RowsButNotIndexes, Moved::RowsWithStableIds}) {
+    SCOPED_TRACE(static_cast<int>(moved));
+    compare_with_every_score(moved == Moved::Rows ? dictionary(int32(), utf8()) : utf8(), moved);
   }
 }
 
