@@ -300,6 +300,27 @@ TEST(VectorIndex, MeasuresExactlyBesideVectorsThatAreFarAway) {
   }
 }
 
+// A square or the item itself is too large for a float. Beside equal vectors, most centroids begin without any vector.
+TEST(VectorIndex, LearnsBesideVectorsThatAreFarAway) {
+  for (auto [item, far] : {std::pair(float32(), 1e25), {float64(), 1e39}})
+    for (bool copies : {false, true}) {
+      auto batch = heaps(float64(), kRows, 1);
+      auto values = batch.columns[0]->children[0]->as<double>();
+      std::vector<double> some(values.begin(), values.end());
+      if (copies) std::ranges::fill(some, 1);
+      some[7 * kDimension] = far;
+      batch.columns[0] = make_vectors(cast(make_fixed(float64(), some), item).value(), kDimension).value();
+      batch.schema = schema({field("vector", batch.columns[0]->type), row_id_field()});
+      auto index = build(batch, {.partitions = 4, .sub_vectors = 4});
+      auto vector = vector_at(batch, 100);
+      auto all = search(*index, {.vector = vector, .count = kRows, .partitions = {0, 4}});
+      EXPECT_EQ(all.size(), kRows);
+      EXPECT_EQ(all[7], INFINITY);
+      auto near = search(*index, {.vector = vector, .count = 20, .partitions = {0, 4}});
+      EXPECT_TRUE(copies || common(near, exact(batch, DistanceType::L2, *vector, 20)) > 10);
+    }
+}
+
 TEST(VectorIndex, PutsRowsWhereItIsTold) {
   auto batch = heaps(float32(), kRows, 1);
   auto folder = new_folder();
