@@ -161,11 +161,12 @@ class EncodeNode final : public MapNode {
       }
       MutableBuffer codes(count * model.quantizer->code_bytes());
       model.quantizer->encode({count, items, floats.as<float>().data(), partitions.data()}, codes.data());
-      return RecordBatch{schema,
-                         count,
-                         {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], vectors.rows)),
-                          make_fixed(float32(), std::move(distances)),
-                          make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
+      ArrayPtr row_ids = TRY(take(*batch.columns[1], vectors.rows));
+      return RecordBatch{
+          schema,
+          count,
+          {make_fixed(uint32(), std::move(partitions)), std::move(row_ids), make_fixed(float32(), std::move(distances)),
+           make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
     };
   }
 
