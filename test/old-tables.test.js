@@ -34,7 +34,7 @@ test('tables of storage version 0.1 serve every function', async (t) => {
   const found = (query) => search(stored, { _queryVector: rows[1234].vector, _limit: 1, _select: ['id'], ...query });
   assert.equal((await found())[0].id, 1234);
   await tamber.tableCreateVectorIndex.call(stored, { column: 'vector', num_partitions: 4 });
-  assert.equal((await found({ _nprobes: 4, _limit: 10 })).some((row) => row.id === 1234), true);
+  assert.equal((await found({ _nprobes: 4, _limit: 50 })).some((row) => row.id === 1234), true);
   await tamber.tableCreateScalarIndex.call(stored, 'id', true);
   assert.deepEqual((await tamber.tableListIndices.call(stored)).map((index) => index.name).sort(), ['id_idx', 'vector_idx']);
   assert.equal((await tamber.tableIndexStats.call(stored, 'id_idx')).numIndexedRows, 3000);

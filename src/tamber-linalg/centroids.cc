@@ -94,8 +94,11 @@ void Centroids::nearest(const float* vectors, size_t count, size_t stride, uint3
       for (; r < rows; ++r)
         score<1>(block + r * stride, stride, dimension_, panel, &norms_[c], &scores[r * padded_ + c], padded_);
     }
-    for (size_t r = 0; r < rows; ++r)
-      rerank(block + r * stride, &scores[r * padded_], which[begin + r], distances[begin + r]);
+    for (size_t r = 0; r < rows; ++r) {
+      float& distance = distances[begin + r];
+      rerank(block + r * stride, &scores[r * padded_], which[begin + r], distance);
+      distance = std::min(distance, std::numeric_limits<float>::max());
+    }
   }
 }
 

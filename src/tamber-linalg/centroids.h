@@ -22,8 +22,8 @@ class Centroids {
   const float* operator[](size_t i) const { return values_.data() + i * dimension_; }
 
   // Finds the nearest centroid of each vector and its distance; of several equally near ones the first. `stride` is the
-  // number of floats from one vector to the next. Gives kNone and 0 for a vector with a NaN or infinity. Runs on the
-  // calling thread.
+  // number of floats from one vector to the next. Distances are finite: a sum over them stays useful when a square
+  // overflows. Gives kNone and 0 for a vector with a NaN or infinity. Runs on the calling thread.
   void nearest(const float* vectors, size_t count, size_t stride, uint32_t* which, float* distances) const;
 
   // The distance of a vector to one centroid.

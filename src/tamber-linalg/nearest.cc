@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "platform/engine/sort.h"
+#include "tamber-core/projection.h"
 
 namespace tamber {
 namespace {
@@ -115,8 +116,9 @@ PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, 
 }
 
 PlanNodePtr top_k_by_distance(PlanNodePtr input, uint64_t count) {
-  size_t distance = input->schema()->fields.size() - 1;
-  return sort_plan(std::move(input), {{.column = distance, .nulls_first = false}}, count);
+  std::vector<SortKey> keys = {{.column = input->schema()->fields.size() - 1, .nulls_first = false}};
+  if (auto address = input->schema()->index_of(kRowAddress)) keys.push_back({.column = *address});
+  return sort_plan(std::move(input), std::move(keys), count);
 }
 
 }  // namespace tamber

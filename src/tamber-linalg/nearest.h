@@ -17,7 +17,8 @@ const ArrowFieldPtr& distance_field();
 PlanNodePtr add_distances(PlanNodePtr input, size_t vectors, ColumnQuery query, uint64_t count,
                           DistanceRange range = {});
 
-// Top-k: sorts by the last column, the distance, and keeps the first `count` rows. Ties keep the order of the input.
+// Top-k: sorts by the last column, the distance, and keeps the first `count` rows. Ties are ordered by _rowaddr;
+// without this column they keep the order of the input.
 PlanNodePtr top_k_by_distance(PlanNodePtr input, uint64_t count);
 
 }  // namespace tamber

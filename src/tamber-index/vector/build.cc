@@ -123,6 +123,15 @@ Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const
   return partitions;
 }
 
+// Finds the partition of each vector, and the distance to its centroid. If no centroid is finite, that is the first
+// partition.
+void choose_partitions(const Centroids& centroids, const Buffer& vectors, std::vector<uint32_t>& partitions,
+                       std::vector<float>& distances) {
+  centroids.nearest(vectors.as<float>().data(), partitions.size(), centroids.dimension(), partitions.data(),
+                    distances.data());
+  std::ranges::replace(partitions, Centroids::kNone, 0);
+}
+
 // Maps vectors and row ids to partitions, row ids and codes.
 class EncodeNode final : public MapNode {
  public:
@@ -148,18 +157,16 @@ class EncodeNode final : public MapNode {
       std::vector<float> distances(count);
       if (!model.params.precomputed_partitions) {
         partitions.resize(count);
-        model.partitions->nearest(floats.as<float>().data(), count, model.partitions->dimension(), partitions.data(),
-                                  distances.data());
+        choose_partitions(*model.partitions, floats, partitions, distances);
       }
-      for (uint32_t& partition : partitions)
-        if (partition == Centroids::kNone) partition = 0;
       MutableBuffer codes(count * model.quantizer->code_bytes());
       model.quantizer->encode({count, items, floats.as<float>().data(), partitions.data()}, codes.data());
-      return RecordBatch{schema,
-                         count,
-                         {make_fixed(uint32(), std::move(partitions)), TRY(take(*batch.columns[1], vectors.rows)),
-                          make_fixed(float32(), std::move(distances)),
-                          make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
+      ArrayPtr row_ids = TRY(take(*batch.columns[1], vectors.rows));
+      return RecordBatch{
+          schema,
+          count,
+          {make_fixed(uint32(), std::move(partitions)), std::move(row_ids), make_fixed(float32(), std::move(distances)),
+           make_fixed(schema->fields[3]->type, count, std::move(codes).freeze())}};
     };
   }
 
@@ -320,7 +327,7 @@ Result<ArrayPtr> learn_codebook(const Buffer& vectors, const VectorModel& model,
     size_t count = some.size() / sizeof(float) / dimension;
     std::vector<uint32_t> partitions(count);
     std::vector<float> distances(count);
-    model.partitions->nearest(some.as<float>().data(), count, dimension, partitions.data(), distances.data());
+    choose_partitions(*model.partitions, some, partitions, distances);
     MutableBuffer rest(some.size());
     subtract_centroids(some.as<float>().data(), count, partitions.data(), *model.partitions, rest.as<float>());
     some = std::move(rest).freeze();

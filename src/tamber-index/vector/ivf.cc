@@ -58,9 +58,9 @@ class NearestRows {
   void offer(std::span<const float> distances, const uint64_t* row_ids) {
     for (size_t i = 0; i < distances.size(); ++i) {
       float distance = distances[i];
-      if (distance >= limit_ || !in_range(distance) || !allowed_(row_ids[i])) continue;
+      if (distance > limit_ || !in_range(distance) || !allowed_(row_ids[i])) continue;
       if (rows_.size() == count_) {
-        if (!nearer({distance, 0}, rows_.front())) continue;
+        if (!nearer({distance, row_ids[i]}, rows_.front())) continue;
         std::ranges::pop_heap(rows_, nearer);
         rows_.pop_back();
       }
@@ -70,7 +70,9 @@ class NearestRows {
     }
   }
 
-  RecordBatch finish(const ArrowSchemaPtr& schema) const {
+  // The rows, nearest first.
+  RecordBatch finish(const ArrowSchemaPtr& schema) {
+    std::ranges::sort_heap(rows_, nearer);
     std::vector<uint64_t> ids;
     std::vector<float> distances;
     for (const Row& row : rows_) {
@@ -85,9 +87,11 @@ class NearestRows {
     float distance;
     uint64_t id;
   };
-  // NaN is farthest.
+  // NaN is farthest. Equally near rows are ordered by id, so that a search for more rows begins with the same ones.
   static bool nearer(const Row& x, const Row& y) {
-    return x.distance < y.distance || (std::isnan(y.distance) && !std::isnan(x.distance));
+    if (x.distance < y.distance || x.distance > y.distance) return x.distance < y.distance;
+    bool x_unknown = std::isnan(x.distance), y_unknown = std::isnan(y.distance);
+    return x_unknown == y_unknown ? x.id < y.id : y_unknown;
   }
   bool in_range(float distance) const {
     return (!range_.lower || distance >= *range_.lower) && (!range_.upper || distance < *range_.upper);

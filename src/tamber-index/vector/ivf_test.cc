@@ -300,6 +300,54 @@ TEST(VectorIndex, MeasuresExactlyBesideVectorsThatAreFarAway) {
   }
 }
 
+// Whatever the number of rows asked for, equally near ones come in the same order.
+TEST(VectorIndex, OrdersEquallyNearRowsById) {
+  auto batch = heaps(float32(), kRows, 1);
+  auto few = batch.columns[0]->children[0]->slice(0, 30 * kDimension);
+  std::vector<ArrayPtr> copies(kRows / 30, few);
+  batch.columns[0] = make_vectors(concat(copies).value(), kDimension).value();
+  std::vector<uint64_t> ids(kRows);
+  for (size_t i = 0; i < kRows; ++i) ids[i] = i * 7 % kRows;  // not in the order in which they are compared
+  batch.columns[1] = make_fixed(uint64(), ids);
+  for (VectorParams params : {VectorParams{.codes = Codes::Flat}, {.sub_vectors = 4}}) {
+    params.partitions = 1;
+    auto index = build(batch, params);
+    auto first = [&](uint64_t count) {
+      auto tasks = index->rank(VectorQuery{.vector = vector_at(batch, 3), .count = count}, nullptr, {}).value();
+      auto rows = (*tasks->next().value())().value().batch;
+      std::vector<std::pair<float, uint64_t>> found;
+      for (size_t i = 0; i < rows.num_rows; ++i)
+        found.emplace_back(rows.column<float>(1)[i], rows.column<uint64_t>(0)[i]);
+      return found;
+    };
+    auto all = first(kRows);
+    EXPECT_EQ(all.size(), kRows);
+    EXPECT_TRUE(std::ranges::is_sorted(all));
+    for (size_t count : {1, 10, 45}) EXPECT_EQ(first(count), std::vector(all.begin(), all.begin() + count));
+  }
+}
+
+// A square or the item itself is too large for a float. Beside equal vectors, most centroids begin without any vector.
+TEST(VectorIndex, LearnsBesideVectorsThatAreFarAway) {
+  for (auto [item, far] : {std::pair(float32(), 1e25), {float64(), 1e39}})
+    for (bool copies : {false, true}) {
+      auto batch = heaps(float64(), kRows, 1);
+      auto values = batch.columns[0]->children[0]->as<double>();
+      std::vector<double> some(values.begin(), values.end());
+      if (copies) std::ranges::fill(some, 1);
+      some[7 * kDimension] = far;
+      batch.columns[0] = make_vectors(cast(make_fixed(float64(), some), item).value(), kDimension).value();
+      batch.schema = schema({field("vector", batch.columns[0]->type), row_id_field()});
+      auto index = build(batch, {.partitions = 4, .sub_vectors = 4});
+      auto vector = vector_at(batch, 100);
+      auto all = search(*index, {.vector = vector, .count = kRows, .partitions = {0, 4}});
+      EXPECT_EQ(all.size(), kRows);
+      EXPECT_EQ(all[7], INFINITY);
+      auto near = search(*index, {.vector = vector, .count = 20, .partitions = {0, 4}});
+      EXPECT_TRUE(copies || common(near, exact(batch, DistanceType::L2, *vector, 20)) > 10);
+    }
+}
+
 TEST(VectorIndex, PutsRowsWhereItIsTold) {
   auto batch = heaps(float32(), kRows, 1);
   auto folder = new_folder();

@@ -1,5 +1,8 @@
 #include "tamber-index/vector/quantizer.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "platform/arrow/float16.h"
 
 namespace tamber {
@@ -11,9 +14,12 @@ Buffer to_float32(const Array& items) {
   auto widen = [&](auto values) {
     for (auto value : values) *to++ = static_cast<float>(value);
   };
+  constexpr double kMost = std::numeric_limits<float>::max();
   switch (items.type->id) {
     case TypeId::Float16: widen(items.as<Float16>()); break;
-    case TypeId::Float64: widen(items.as<double>()); break;
+    case TypeId::Float64:
+      for (double value : items.as<double>()) *to++ = static_cast<float>(std::clamp(value, -kMost, kMost));
+      break;
     case TypeId::Int8: widen(items.as<int8_t>()); break;
     default:
       for (uint8_t byte : items.as<uint8_t>())

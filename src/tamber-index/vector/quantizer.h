@@ -87,8 +87,9 @@ void for_each_code(const Codes& codes, size_t code_bytes, std::span<const uint32
   }
 }
 
-// Converts items to the floats that vectors are clustered and encoded with. Each bit of a UInt8 becomes 0 or 1, so that
-// the squared L2 distance is the Hamming distance.
+// Converts items to the floats that vectors are clustered and encoded with. Doubles beyond the range of float become
+// its greatest or least value. Each bit of a UInt8 becomes 0 or 1, so that the squared L2 distance is the Hamming
+// distance.
 Buffer to_float32(const Array& items);
 // The number of floats per item.
 constexpr size_t floats_per_item(TypeId item) { return item == TypeId::UInt8 ? 8 : 1; }

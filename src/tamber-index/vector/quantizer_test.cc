@@ -207,6 +207,20 @@ TEST(ScalarQuantizer, KeepsItsStepsFineBesideOutliers) {
   EXPECT_EQ(upper(50, 2, DistanceType::Dot), 1000);
 }
 
+// Large items that the steps can show stay apart. Vectors that are longer by far are cut off.
+TEST(ScalarQuantizer, KeepsLargeItemsApart) {
+  constexpr size_t kWide = 64, kVectors = 6000;
+  auto large = random_values(kVectors * kWide, 3), longer = large;
+  for (size_t i = 0; i < kVectors; i += 100) large[i * kWide + i / 100 % 6] += 30;
+  for (size_t i = 0; i < kVectors; i += 500)
+    for (float& item : std::span(longer).subspan(i * kWide, kWide)) item *= 1000;
+  auto upper = [](std::vector<float> values) {
+    return find_bounds(*make_fixed(float32(), std::move(values)), kWide, DistanceType::L2).value().upper;
+  };
+  EXPECT_GT(upper(std::move(large)), 30);
+  EXPECT_LT(upper(std::move(longer)), 10);
+}
+
 TEST(Quantizers, ClusterBytesByTheirBits) {
   auto bytes = make_fixed(uint8(), std::vector<uint8_t>{0x81, 0x02});
   Buffer floats = to_float32(*bytes);

@@ -157,12 +157,12 @@ Result<ScorerPtr> ScalarQuantizer::scorer(const Array& vector) const {
   return std::make_unique<ScalarScorer>(*this, std::move(bytes));
 }
 
-// The bounds without outliers: without the 0.1% of items at each end. Returns nullopt unless these bounds are much
+// The bounds without outliers: without the 0.5% of items at each end. Returns nullopt unless these bounds are much
 // closer, and only few vectors have items outside. Items that are large in many vectors are no outliers: they decide
 // which vectors are near. For the same reason this is not for dot products.
 std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all) {
-  // One item in 1000 at each end, bounds 4 times closer, one vector in 10.
-  constexpr size_t kOutliers = 1000, kCloser = 4, kFew = 10;
+  // One item in 200 at each end, bounds 10 times closer, one vector in 10.
+  constexpr size_t kOutliers = 200, kCloser = 10, kFew = 10;
   size_t beyond = items.size() / kOutliers;
   if (beyond == 0) return std::nullopt;
   std::vector<float> sorted(items.begin(), items.end());
@@ -173,8 +173,8 @@ std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_
   float lower = at(beyond), upper = at(sorted.size() - 1 - beyond), width = upper - lower;
   if (!(width > 0) || width * double(kCloser) > all.upper - all.lower) return std::nullopt;
   // Add a margin: items of long vectors are somewhat greater without being outliers.
-  lower = std::max(lower - width / 4, static_cast<float>(all.lower));
-  upper = std::min(upper + width / 4, static_cast<float>(all.upper));
+  lower = std::max(lower - width / 2, static_cast<float>(all.lower));
+  upper = std::min(upper + width / 2, static_cast<float>(all.upper));
   size_t cut = 0;
   for (size_t i = 0; i < items.size(); i += dimension)
     cut += std::ranges::any_of(items.subspan(i, dimension), [&](float item) { return item < lower || item > upper; });
