@@ -92,16 +92,15 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   return reported([&]() -> Result<uint64_t> {
     auto lock = TRY(lock_writes());
     const Dataset before = TRY(writable());
-    // A write to a dropped table fails anyway, but would leave a folder that looks like a table.
-    TRY(before.check_not_dropped());
-    Dataset newest = before;
+    // Reads may see an old version, but no write begins on one: others may have changed columns since.
+    Dataset newest = TRY(latest_unless_dropped(before));
     Result<Dataset> written = write_to_newest(newest, limits, write);
     if (written) {
       uint64_t version = written->version();
       install(*std::move(written), before);
       return version;
     }
-    // After a conflict, load the newest version, so that the next write starts from it.
+    // After a conflict, reads see what the others changed.
     const Error& error = written.error();
     if (is_conflict(error) || error.is(kTooMuchWriteContention)) install(TRY(latest_unless_dropped(newest)), before);
     return std::unexpected(error);
@@ -126,7 +125,11 @@ Result<OptimizeOutcome> Table::optimize() {
 Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
   return reported([&]() -> Result<RemovalStats> {
     auto lock = TRY(lock_writes());
-    return cleanup_old_versions(TRY(writable()), options);
+    const Dataset before = TRY(writable());
+    Dataset newest = TRY(latest_unless_dropped(before));
+    RemovalStats removed = TRY(cleanup_old_versions(newest, options));
+    install(std::move(newest), before);  // the version that reads saw may be gone
+    return removed;
   });
 }
 
@@ -160,8 +163,8 @@ Result<> Table::restore() {
       std::lock_guard lock(mutex_);
       if (!pinned_) return fail(kInvalidInput, "you must run checkout before running restore");
     }
-    uint64_t newest = TRY(old.latest_version());
-    pin(TRY(commit(old, {newest, op::Restore{old.version()}})), false);
+    Dataset newest = TRY(latest_unless_dropped(old));
+    pin(TRY(commit(newest, {newest.version(), op::Restore{old.version()}})), false);
     return {};
   });
 }

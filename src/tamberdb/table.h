@@ -46,7 +46,7 @@ struct OptimizeOutcome {
 // lifetime.
 class TableTags {
  public:
-  explicit TableTags(const Dataset& dataset) : tags_(dataset) {}
+  explicit TableTags(Dataset dataset) : dataset_(std::move(dataset)), tags_(dataset_) {}
   Result<std::map<std::string, Tag>> list() const {
     return reported([&] { return tags_.list(); });
   }
@@ -54,26 +54,35 @@ class TableTags {
     return reported([&] { return tags_.version(name); });
   }
   Result<> create(const std::string& name, uint64_t version) const {
-    return reported([&] { return tags_.create(name, version); });
+    return change([&] { return tags_.create(name, version); });
   }
   Result<> update(const std::string& name, uint64_t version) const {
-    return reported([&] { return tags_.update(name, version); });
+    return change([&] { return tags_.update(name, version); });
   }
   Result<> remove(const std::string& name) const {
-    return reported([&] { return tags_.remove(name); });
+    return change([&] { return tags_.remove(name); });
   }
 
  private:
+  Result<> change(std::invocable auto&& change) const {
+    return reported([&]() -> Result<> {
+      TRY(dataset_.check_not_dropped());  // another table may have taken its place
+      return change();
+    });
+  }
+
+  Dataset dataset_;
   Tags tags_;
 };
 
-// Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Writes
-// through one Table run one after the other; those through others, or in other processes, are reconciled when they
-// commit (optimistic concurrency). Thread-safe. Errors have the kinds of tamberdb/error.h.
+// Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Each
+// write begins on the newest version, and reads see that afterwards. Writes through one Table run one after the other;
+// those through others, or in other processes, are reconciled when they commit (optimistic concurrency). Thread-safe.
+// Errors have the kinds of tamberdb/error.h.
 class Table {
  public:
-  // `check_interval`: for how long the table may go without looking for versions that others made. Without it the table
-  // only sees what is written through it.
+  // `check_interval`: for how long reads may go without looking for versions that others made. Without it they look
+  // never: they see the version that was opened, and after a write through this Table the one that it made.
   Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval,
         std::shared_ptr<const EmbeddingFunctionRegistry> functions)
       : name_(std::move(name)),

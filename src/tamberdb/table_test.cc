@@ -138,8 +138,11 @@ TEST_F(Tables, TellKindsOfFailureApart) {
   EXPECT_TRUE(table_->drop_index("x").error().is(kNotFound));
   EXPECT_TRUE(table_->find({.filter = "nobody = 1"}).error().is(kInvalidRequest));
   auto other = database_->open_table("t").value();
-  ASSERT_TRUE(other->add(rows({2}), WriteMode::Overwrite));
-  EXPECT_TRUE(table_->add(rows({3})).error().is(kConflict));
+  auto overwrite = [&](const WriteProgress&) -> Result<> {
+    TRY(other->add(rows({2}), WriteMode::Overwrite));
+    return {};
+  };
+  EXPECT_TRUE(table_->add(rows({3}), WriteMode::Append, overwrite).error().is(kConflict));
 }
 
 TEST(Table, SaysWhenItIsNotKnownWhetherAChangeWasMade) {
