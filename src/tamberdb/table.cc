@@ -81,7 +81,9 @@ Result<Dataset> Table::writable() {
 }
 
 // Writes may take long, so waiting for one can be cancelled.
-Result<std::unique_lock<std::timed_mutex>> Table::lock_writes() {
+Result<std::unique_lock<Table::WriterMutex>> Table::lock_writes() {
+  if (writer_.is_mine())
+    return fail(kInvalidInput, "a function or stream that a write calls can't write through the same Table");
   std::unique_lock lock(writer_, std::defer_lock);
   while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(Stop::current().check());
   return lock;

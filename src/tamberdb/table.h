@@ -1,7 +1,9 @@
 // An open table: searches, changes, indexes and versions.
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <thread>
 
 #include "platform/runtime/work_queue.h"
 #include "tamber/commit/cleanup.h"
@@ -77,8 +79,9 @@ class TableTags {
 
 // Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Each
 // write begins on the newest version, and reads see that afterwards. Writes through one Table run one after the other;
-// those through others, or in other processes, are reconciled when they commit (optimistic concurrency). Thread-safe.
-// Errors have the kinds of tamberdb/error.h.
+// those through others, or in other processes, are reconciled when they commit (optimistic concurrency). Functions and
+// streams that a write calls can't write through the same Table: that fails. Thread-safe. Errors have the kinds of
+// tamberdb/error.h.
 class Table {
  public:
   // `check_interval`: for how long reads may go without looking for versions that others made. Without it they look
@@ -115,8 +118,8 @@ class Table {
   Result<RecordBatch> sample(uint64_t count, const TakeOptions& options = {});
 
   // Adds rows, or replaces all rows of the table. A stream is written as it comes, so it may be larger than memory; if
-  // it fails, the table stays as it was. Other writes through this Table wait meanwhile, so the stream must not make
-  // any. Embedding columns are computed: rows come without them.
+  // it fails, the table stays as it was. Other writes through this Table wait meanwhile. Embedding columns are
+  // computed: rows come without them.
   Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
   Result<WriteResult> delete_rows(const std::string& condition);
   // Sets columns to SQL expressions, in the rows that fulfil the condition, or in all. Embeddings of changed columns
@@ -179,6 +182,25 @@ class Table {
   WorkQueue& reads() { return store_->calls(); }
 
  private:
+  // Knows whether this thread has it: a write calls the program's functions and streams on its own thread.
+  class WriterMutex {
+   public:
+    bool is_mine() const { return owner_ == std::this_thread::get_id(); }
+    bool try_lock_for(std::chrono::milliseconds time) {
+      if (!mutex_.try_lock_for(time)) return false;
+      owner_ = std::this_thread::get_id();
+      return true;
+    }
+    void unlock() {
+      owner_ = std::thread::id();
+      mutex_.unlock();
+    }
+
+   private:
+    std::timed_mutex mutex_;
+    std::atomic<std::thread::id> owner_ = {};
+  };
+
   template <class Read>
   std::invoke_result_t<Read, const Dataset&> read(Read&& read);
   template <class Write>
@@ -186,7 +208,7 @@ class Table {
   void install(Dataset dataset, const Dataset& before);
   Result<BatchStreamPtr> start(const Dataset& dataset, const SearchRequest& request) const;
   Result<Dataset> writable();
-  Result<std::unique_lock<std::timed_mutex>> lock_writes();
+  Result<std::unique_lock<WriterMutex>> lock_writes();
   void pin(Dataset dataset, bool pinned);
 
   const std::string name_;
@@ -201,7 +223,7 @@ class Table {
   bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
-  std::timed_mutex writer_;  // held during a write
+  WriterMutex writer_;  // held during a write
   WorkQueue writes_{jobs(), 1};
 };
 
