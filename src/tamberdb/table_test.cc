@@ -181,6 +181,10 @@ TEST_F(Tables, AreOpenedWhereTheyExist) {
   EXPECT_EQ(create("new", rows({9}), CreateMode::OpenIfExists).value()->count_rows(), 1u);
   EXPECT_EQ(error_of(create("t", schema({field("id", int32(), false), kColumns->fields[1]}), CreateMode::OpenIfExists)),
             "Schema Error: Provided schema does not match existing table schema");
+  // Tables call the items of lists "item".
+  auto lists = schema({field("v", fixed_size_list(field("element", float32()), 2)),
+                       field("l", list(field("x", utf8()))), field("d", dictionary(int32(), utf8()))});
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(error_of(create("b", lists, CreateMode::OpenIfExists)), "");
 
   ASSERT_TRUE(create("b", kColumns, CreateMode::Overwrite));
   auto names = [&](const TableNameQuery& query) { return database_->table_names(query).value(); };
