@@ -119,7 +119,9 @@ Result<> Table::optimize_indices(const OptimizeOptions& options) {
 }
 
 Result<OptimizeOutcome> Table::optimize() {
-  OptimizeOutcome outcome{TRY(compact_files({})), TRY(clean_up({}))};
+  OptimizeOutcome outcome;
+  outcome.compaction = TRY(compact_files({}));
+  outcome.prune = TRY(clean_up({}));
   TRY(optimize_indices({}));
   return outcome;
 }
@@ -183,7 +185,8 @@ Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arro
 
 Result<TableDefinition> Table::table_definition() {
   auto schema = TRY(this->schema());
-  return TableDefinition{schema, TRY(column_definitions(*schema))};
+  auto columns = TRY(column_definitions(*schema));
+  return TableDefinition{std::move(schema), std::move(columns)};
 }
 
 Result<TableStatistics> Table::statistics() {
