@@ -172,7 +172,8 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
     if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(dataset.error());
     if (options.mode != CreateMode::OpenIfExists) return fail(kTableAlreadyExists, name);
     auto existing = TRY(open_table(name));
-    if (*TRY(existing->schema()) != *schema)
+    // As the table has it: items of lists, for example, get the name "item".
+    if (*TRY(existing->schema()) != *TRY(Schema::from_arrow(*schema)).to_arrow())
       return fail(kSchema, "Provided schema does not match existing table schema");
     return existing;
   });

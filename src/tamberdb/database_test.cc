@@ -31,8 +31,9 @@ class Databases : public testing::Test {
                                                CreateMode mode = CreateMode::FailIfExists) {
     return database.create_table(name, parse_batch(kColumns, rows).value(), {.mode = mode});
   }
-  static Result<WriteResult> add(Table& table, std::string_view rows, WriteMode mode = WriteMode::Append) {
-    return table.add(parse_batch(kColumns, rows).value(), mode);
+  static Result<WriteResult> add(Table& table, std::string_view rows, WriteMode mode = WriteMode::Append,
+                                 OnProgress progress = {}) {
+    return table.add(parse_batch(kColumns, rows).value(), mode, std::move(progress));
   }
   // "1 2 3", ascending, or the error.
   static std::string ids(const Result<std::shared_ptr<Table>>& table) {
@@ -154,8 +155,10 @@ TEST_F(Databases, HandlesGoOnAfterAConflict) {
   auto database = connect();
   auto first = create(*database, "t", R"([{"id":1}])").value();
   auto second = database->open_table("t").value();
-  ASSERT_TRUE(add(*first, R"([{"id":2}])", WriteMode::Overwrite));
-  auto refused = add(*second, R"([{"id":3}])");
+  auto refused = add(*second, R"([{"id":3}])", WriteMode::Append, [&](const WriteProgress&) -> Result<> {
+    TRY(add(*first, R"([{"id":2}])", WriteMode::Overwrite));
+    return {};
+  });
   ASSERT_FALSE(refused);
   EXPECT_TRUE(refused.error().display().contains("Commit conflict")) << refused.error().display();
   EXPECT_EQ(ids(second), "2");

@@ -67,6 +67,73 @@ TEST_F(Misuse, ExceptionsOfAProgramBecomeErrors) {
                           .reranker = std::make_shared<ThrowingReranker>()}));
 }
 
+// Each would wait for itself.
+TEST_F(Misuse, WritesWithinAWriteOfTheSameTableFail) {
+  const std::pair<const char*, std::function<Result<>()>> inner[] = {
+      {"add",
+       [&]() -> Result<> {
+         TRY(table_->add(rows_));
+         return {};
+       }},
+      {"clean_up",
+       [&]() -> Result<> {
+         TRY(table_->clean_up());
+         return {};
+       }},
+      {"restore", [&] { return table_->restore(); }},
+  };
+  struct Stream final : BatchStream {
+    explicit Stream(std::function<Result<>()> work) : work(std::move(work)) {}
+    const ArrowSchemaPtr& schema() const override { return kColumns; }
+    Result<std::optional<RecordBatch>> next() override {
+      TRY(work());
+      return std::nullopt;
+    }
+    std::function<Result<>()> work;
+  };
+  struct Function final : EmbeddingFunction {
+    explicit Function(std::function<Result<>()> work) : work(std::move(work)) {}
+    Result<TypePtr> output_data_type() const override { return kVector; }
+    Result<ArrayPtr> compute_embeddings(const ArrayPtr& source) const override {
+      TRY(work());
+      return make_nulls(kVector, source->length);
+    }
+    std::function<Result<>()> work;
+  };
+  database_->embedding_functions().add("f", std::make_shared<Function>([]() -> Result<> { return {}; }));
+  table_ = database_->create_table("e", rows_, {.embeddings = {{.source = "name", .function = "f"}}}).value();
+  for (const auto& [name, work] : inner) {
+    auto expect_refused = [&, name = name](const char* outer, const auto& result) {
+      ASSERT_FALSE(result) << name << " in " << outer;
+      EXPECT_TRUE(result.error().display().contains("the same Table"))
+          << name << " in " << outer << ": " << result.error().display();
+    };
+    expect_refused("progress", table_->add(rows_, WriteMode::Append, [&](const auto&) { return work(); }));
+    expect_refused("add", table_->add(std::make_unique<Stream>(work)));
+    expect_refused("merge", table_->merge_insert(std::make_unique<Stream>(work), {.on = {"id"}, .update = true}));
+    auto compute = [&](const auto&) -> Result<RecordBatch> {
+      TRY(work());
+      return RecordBatch();
+    };
+    expect_refused("a column", table_->add_columns({.columns = schema({field("new", int32())}), .values = compute}));
+    database_->embedding_functions().add("f", std::make_shared<Function>(work));
+    expect_refused("an embedding", table_->add(rows_));
+    expect_refused("an update", table_->update({}, {{"name", "'x'"}}));
+  }
+  EXPECT_EQ(table_->version(), 1u);
+
+  // Through another Table of the same name it works.
+  auto other = database_->open_table("t").value();
+  table_ = database_->open_table("t").value();
+  uint64_t calls = 0;
+  EXPECT_TRUE(table_->add(rows_, WriteMode::Append, [&](const auto&) -> Result<> {
+    ++calls;
+    TRY(other->add(rows_));
+    return {};
+  }));
+  EXPECT_EQ(table_->count_rows(), 4 + 2 * calls);
+}
+
 TEST_F(Misuse, RowsThatDontFitTogetherAreRefused) {
   auto column = [&](size_t at, ArrayPtr values) {
     RecordBatch changed = rows_;

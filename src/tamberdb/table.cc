@@ -81,7 +81,9 @@ Result<Dataset> Table::writable() {
 }
 
 // Writes may take long, so waiting for one can be cancelled.
-Result<std::unique_lock<std::timed_mutex>> Table::lock_writes() {
+Result<std::unique_lock<Table::WriterMutex>> Table::lock_writes() {
+  if (writer_.is_mine())
+    return fail(kInvalidInput, "a function or stream that a write calls can't write through the same Table");
   std::unique_lock lock(writer_, std::defer_lock);
   while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(Stop::current().check());
   return lock;
@@ -92,16 +94,15 @@ Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   return reported([&]() -> Result<uint64_t> {
     auto lock = TRY(lock_writes());
     const Dataset before = TRY(writable());
-    // A write to a dropped table fails anyway, but would leave a folder that looks like a table.
-    TRY(before.check_not_dropped());
-    Dataset newest = before;
+    // Reads may see an old version, but no write begins on one: others may have changed columns since.
+    Dataset newest = TRY(latest_unless_dropped(before));
     Result<Dataset> written = write_to_newest(newest, limits, write);
     if (written) {
       uint64_t version = written->version();
       install(*std::move(written), before);
       return version;
     }
-    // After a conflict, load the newest version, so that the next write starts from it.
+    // After a conflict, reads see what the others changed.
     const Error& error = written.error();
     if (is_conflict(error) || error.is(kTooMuchWriteContention)) install(TRY(latest_unless_dropped(newest)), before);
     return std::unexpected(error);
@@ -118,7 +119,9 @@ Result<> Table::optimize_indices(const OptimizeOptions& options) {
 }
 
 Result<OptimizeOutcome> Table::optimize() {
-  OptimizeOutcome outcome{TRY(compact_files({})), TRY(clean_up({}))};
+  OptimizeOutcome outcome;
+  outcome.compaction = TRY(compact_files({}));
+  outcome.prune = TRY(clean_up({}));
   TRY(optimize_indices({}));
   return outcome;
 }
@@ -126,7 +129,11 @@ Result<OptimizeOutcome> Table::optimize() {
 Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
   return reported([&]() -> Result<RemovalStats> {
     auto lock = TRY(lock_writes());
-    return cleanup_old_versions(TRY(writable()), options);
+    const Dataset before = TRY(writable());
+    Dataset newest = TRY(latest_unless_dropped(before));
+    RemovalStats removed = TRY(cleanup_old_versions(newest, options));
+    install(std::move(newest), before);  // the version that reads saw may be gone
+    return removed;
   });
 }
 
@@ -160,8 +167,8 @@ Result<> Table::restore() {
       std::lock_guard lock(mutex_);
       if (!pinned_) return fail(kInvalidInput, "you must run checkout before running restore");
     }
-    uint64_t newest = TRY(old.latest_version());
-    pin(TRY(commit(old, {newest, op::Restore{old.version()}})), false);
+    Dataset newest = TRY(latest_unless_dropped(old));
+    pin(TRY(commit(newest, {newest.version(), op::Restore{old.version()}})), false);
     return {};
   });
 }
@@ -178,7 +185,8 @@ Result<ArrowSchemaPtr> Table::schema() { return TRY(current()).schema()->to_arro
 
 Result<TableDefinition> Table::table_definition() {
   auto schema = TRY(this->schema());
-  return TableDefinition{schema, TRY(column_definitions(*schema))};
+  auto columns = TRY(column_definitions(*schema));
+  return TableDefinition{std::move(schema), std::move(columns)};
 }
 
 Result<TableStatistics> Table::statistics() {

@@ -1,7 +1,9 @@
 // An open table: searches, changes, indexes and versions.
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <thread>
 
 #include "platform/runtime/work_queue.h"
 #include "tamber/commit/cleanup.h"
@@ -46,7 +48,7 @@ struct OptimizeOutcome {
 // lifetime.
 class TableTags {
  public:
-  explicit TableTags(const Dataset& dataset) : tags_(dataset) {}
+  explicit TableTags(Dataset dataset) : dataset_(std::move(dataset)), tags_(dataset_) {}
   Result<std::map<std::string, Tag>> list() const {
     return reported([&] { return tags_.list(); });
   }
@@ -54,26 +56,36 @@ class TableTags {
     return reported([&] { return tags_.version(name); });
   }
   Result<> create(const std::string& name, uint64_t version) const {
-    return reported([&] { return tags_.create(name, version); });
+    return change([&] { return tags_.create(name, version); });
   }
   Result<> update(const std::string& name, uint64_t version) const {
-    return reported([&] { return tags_.update(name, version); });
+    return change([&] { return tags_.update(name, version); });
   }
   Result<> remove(const std::string& name) const {
-    return reported([&] { return tags_.remove(name); });
+    return change([&] { return tags_.remove(name); });
   }
 
  private:
+  Result<> change(std::invocable auto&& change) const {
+    return reported([&]() -> Result<> {
+      TRY(dataset_.check_not_dropped());  // another table may have taken its place
+      return change();
+    });
+  }
+
+  Dataset dataset_;
   Tags tags_;
 };
 
-// Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Writes
-// through one Table run one after the other; those through others, or in other processes, are reconciled when they
-// commit (optimistic concurrency). Thread-safe. Errors have the kinds of tamberdb/error.h.
+// Snapshot isolation (MVCC): a read sees the version that is current when it begins, and never waits for writes. Each
+// write begins on the newest version, and reads see that afterwards. Writes through one Table run one after the other;
+// those through others, or in other processes, are reconciled when they commit (optimistic concurrency). Functions and
+// streams that a write calls can't write through the same Table: that fails. Thread-safe. Errors have the kinds of
+// tamberdb/error.h.
 class Table {
  public:
-  // `check_interval`: for how long the table may go without looking for versions that others made. Without it the table
-  // only sees what is written through it.
+  // `check_interval`: for how long reads may go without looking for versions that others made. Without it they look
+  // never: they see the version that was opened, and after a write through this Table the one that it made.
   Table(std::string name, Dataset dataset, std::optional<std::chrono::nanoseconds> check_interval,
         std::shared_ptr<const EmbeddingFunctionRegistry> functions)
       : name_(std::move(name)),
@@ -106,8 +118,8 @@ class Table {
   Result<RecordBatch> sample(uint64_t count, const TakeOptions& options = {});
 
   // Adds rows, or replaces all rows of the table. A stream is written as it comes, so it may be larger than memory; if
-  // it fails, the table stays as it was. Other writes through this Table wait meanwhile, so the stream must not make
-  // any. Embedding columns are computed: rows come without them.
+  // it fails, the table stays as it was. Other writes through this Table wait meanwhile. Embedding columns are
+  // computed: rows come without them.
   Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
   Result<WriteResult> delete_rows(const std::string& condition);
   // Sets columns to SQL expressions, in the rows that fulfil the condition, or in all. Embeddings of changed columns
@@ -170,6 +182,25 @@ class Table {
   WorkQueue& reads() { return store_->calls(); }
 
  private:
+  // Knows whether this thread has it: a write calls the program's functions and streams on its own thread.
+  class WriterMutex {
+   public:
+    bool is_mine() const { return owner_ == std::this_thread::get_id(); }
+    bool try_lock_for(std::chrono::milliseconds time) {
+      if (!mutex_.try_lock_for(time)) return false;
+      owner_ = std::this_thread::get_id();
+      return true;
+    }
+    void unlock() {
+      owner_ = std::thread::id();
+      mutex_.unlock();
+    }
+
+   private:
+    std::timed_mutex mutex_;
+    std::atomic<std::thread::id> owner_ = {};
+  };
+
   template <class Read>
   std::invoke_result_t<Read, const Dataset&> read(Read&& read);
   template <class Write>
@@ -177,7 +208,7 @@ class Table {
   void install(Dataset dataset, const Dataset& before);
   Result<BatchStreamPtr> start(const Dataset& dataset, const SearchRequest& request) const;
   Result<Dataset> writable();
-  Result<std::unique_lock<std::timed_mutex>> lock_writes();
+  Result<std::unique_lock<WriterMutex>> lock_writes();
   void pin(Dataset dataset, bool pinned);
 
   const std::string name_;
@@ -192,7 +223,7 @@ class Table {
   bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
-  std::timed_mutex writer_;  // held during a write
+  WriterMutex writer_;  // held during a write
   WorkQueue writes_{jobs(), 1};
 };
 

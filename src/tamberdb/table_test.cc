@@ -138,8 +138,66 @@ TEST_F(Tables, TellKindsOfFailureApart) {
   EXPECT_TRUE(table_->drop_index("x").error().is(kNotFound));
   EXPECT_TRUE(table_->find({.filter = "nobody = 1"}).error().is(kInvalidRequest));
   auto other = database_->open_table("t").value();
-  ASSERT_TRUE(other->add(rows({2}), WriteMode::Overwrite));
-  EXPECT_TRUE(table_->add(rows({3})).error().is(kConflict));
+  auto overwrite = [&](const WriteProgress&) -> Result<> {
+    TRY(other->add(rows({2}), WriteMode::Overwrite));
+    return {};
+  };
+  EXPECT_TRUE(table_->add(rows({3}), WriteMode::Append, overwrite).error().is(kConflict));
+}
+
+// In the folder `folder`, puts fail with a lost answer while `fails`, and `later` does them after all. `now` is called
+// once, after a put.
+struct HookedStore : ForwardingStore {
+  std::string folder;
+  std::function<void()> now, later;
+  bool fails = false;
+
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    auto made = [=, this] { return ForwardingStore::put(path, bytes, if_exists); };
+    if (path.parent().name() != folder) return made();
+    if (fails && !later) later = [=] { (void)made(); };
+    if (fails) return fail(kStoreBusy, path.text(), "no answer");
+    auto put = made();
+    if (now) std::exchange(now, nullptr)();
+    return put;
+  }
+};
+
+class HookedTable : public testing::Test {
+ protected:
+  // Adds a row with the name "n4", and counts the rows that have it afterwards.
+  Result<WriteResult> add() { return table_->add(rows({4})); }
+  Result<uint64_t> count() {
+    TRY(table_->checkout_latest());
+    return table_->count_rows("name = 'n4'");
+  }
+
+  const std::shared_ptr<HookedStore> store_ = std::make_shared<HookedStore>();
+  std::shared_ptr<Database> database_ = Database::connect("custom://store/db", {.store = {.client = store_}}).value();
+  std::shared_ptr<Table> table_ = database_->create_table("t", rows({1, 2, 3})).value();
+};
+
+TEST_F(HookedTable, KeepsNewValuesWhenTheirColumnIsMadeAnew) {
+  auto other = database_->open_table("t").value();
+  store_->folder = "data";
+  store_->now = [&] {
+    ASSERT_TRUE(other->drop_columns({"name"}));
+    ASSERT_TRUE(other->add_columns(schema({field("name", utf8())})));
+  };
+  ASSERT_TRUE(add());
+  EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(HookedTable, HasTheFilesOfAVersionThatArrivesAfterItsError) {
+  store_->folder = "_versions";
+  store_->fails = true;
+  auto added = add();
+  ASSERT_FALSE(added);
+  EXPECT_TRUE(added.error().is(kUnknownOutcome)) << added.error().display();
+  store_->fails = false;
+  ASSERT_TRUE(store_->later);
+  store_->later();
+  EXPECT_EQ(count(), 1u);
 }
 
 TEST(Table, SaysWhenItIsNotKnownWhetherAChangeWasMade) {
@@ -178,6 +236,10 @@ TEST_F(Tables, AreOpenedWhereTheyExist) {
   EXPECT_EQ(create("new", rows({9}), CreateMode::OpenIfExists).value()->count_rows(), 1u);
   EXPECT_EQ(error_of(create("t", schema({field("id", int32(), false), kColumns->fields[1]}), CreateMode::OpenIfExists)),
             "Schema Error: Provided schema does not match existing table schema");
+  // Tables call the items of lists "item".
+  auto lists = schema({field("v", fixed_size_list(field("element", float32()), 2)),
+                       field("l", list(field("x", utf8()))), field("d", dictionary(int32(), utf8()))});
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(error_of(create("b", lists, CreateMode::OpenIfExists)), "");
 
   ASSERT_TRUE(create("b", kColumns, CreateMode::Overwrite));
   auto names = [&](const TableNameQuery& query) { return database_->table_names(query).value(); };

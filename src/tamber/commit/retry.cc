@@ -9,6 +9,8 @@ namespace tamber {
 
 Result<Dataset> latest_unless_dropped(const Dataset& dataset) {
   auto latest = dataset.latest();
+  // The same manifest: it was in its place just now. Saves a request.
+  if (latest && latest->manifest() == dataset.manifest()) return latest;
   TRY(dataset.check_not_dropped());  // after the look, during which another table may have taken its place
   return latest;
 }
