@@ -3,13 +3,15 @@
 // What a process gives back when it is no longer needed: files, threads, memory.
 
 const assert = require('node:assert/strict');
+const { execFile } = require('node:child_process');
 const fs = require('node:fs');
 const test = require('node:test');
 const { setTimeout: wait } = require('node:timers/promises');
+const { promisify } = require('node:util');
 const v8 = require('node:v8');
 const vm = require('node:vm');
 const { makeVector, Table } = require('apache-arrow');
-const { addRows, connect, createTable, search, tamber } = require('./support');
+const { addRows, connect, createTable, search, tamber, temporaryDirectory } = require('./support');
 
 v8.setFlagsFromString('--expose-gc');
 const collectGarbage = vm.runInNewContext('gc');
@@ -84,4 +86,24 @@ test('calls with a wrong argument keep nothing of their database', async () => {
       assert.throws(() => call.call(table), /not enough arguments/);
   }, before + 32);
   assert.ok(after < before + 32, `${after} instead of ${before} MiB`);
+});
+
+test('many searches at once leave files to the program around them', async (t) => {
+  const folder = temporaryDirectory(t);
+  const table = await createTable(await tamber.databaseNew(folder, []), 't', [{ id: 0 }]);
+  for (let id = 1; id < 40; ++id) await addRows(table, [{ id }]);
+  const program = async () => {
+    const fs = require('node:fs');
+    const tamber = require('.');
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(process.argv[1], []), 't');
+    let most = 0;
+    const watch = setInterval(() => (most = Math.max(most, fs.readdirSync('/proc/self/fd').length)), 1);
+    const find = (_, id) => tamber.tableSearch.call(table, { _prefilter: true, _filter: `id = ${id}` }, false);
+    await Promise.all(Array.from({ length: 100 }, find));
+    clearInterval(watch);
+    console.log(most);
+  };
+  const limited = ['-c', 'ulimit -n 256 && exec "$@"', 'sh', process.execPath, '-e', `(${program})()`, folder];
+  const { stdout } = await promisify(execFile)('sh', limited, { cwd: `${__dirname}/..` });
+  assert.ok(Number(stdout) < 128, `${stdout.trim()} files were open`);
 });
