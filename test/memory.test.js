@@ -3,12 +3,19 @@
 // What a process gives back when it is no longer needed: files, threads, memory.
 
 const assert = require('node:assert/strict');
+const { execFile } = require('node:child_process');
 const fs = require('node:fs');
 const test = require('node:test');
 const { setTimeout: wait } = require('node:timers/promises');
+const { promisify } = require('node:util');
 const v8 = require('node:v8');
 const vm = require('node:vm');
-const { addRows, connect, createTable, search, tamber } = require('./support');
+const { makeVector, Table } = require('apache-arrow');
+const { addRows, connect, createTable, search, tamber, temporaryDirectory } = require('./support');
+
+v8.setFlagsFromString('--expose-gc');
+const collectGarbage = vm.runInNewContext('gc');
+const resident = () => Number(/^VmRSS:\s*(\d+)/m.exec(fs.readFileSync('/proc/self/status', 'utf8'))[1]) / 1024;
 
 // What each entry of a folder below /proc/self says, without those that are gone meanwhile.
 const each = (folder, read) =>
@@ -44,7 +51,6 @@ test('threads and memory that a burst of work needed go, while a little work goe
   const table = await createTable(database, 'burst', [{ text: 'x'.repeat(1000) }]);
   const threads = () =>
     each('/proc/self/task', (folder) => fs.readFileSync(`${folder}/comm`, 'utf8')).filter((name) => name === 'tamber-job\n').length;
-  const resident = () => Number(/^VmRSS:\s*(\d+)/m.exec(fs.readFileSync('/proc/self/status', 'utf8'))[1]) / 1024;
   await addRows(table, Array.from({ length: 50_000 }, (_, i) => ({ text: `${i}`.padEnd(1000) })));
   const read = () => tamber.tableSearch.call(table, { _prefilter: true }, false);
   // Counted all the time, since they may end before a busy machine gets round to it.
@@ -52,12 +58,52 @@ test('threads and memory that a burst of work needed go, while a little work goe
   const watch = setInterval(() => (busyThreads = Math.max(busyThreads, threads())), 1);
   for (let end = Date.now() + 120_000; busyThreads < 5 && Date.now() < end; ) await Promise.all(Array.from({ length: 6 }, read));
   clearInterval(watch);
-  v8.setFlagsFromString('--expose-gc');
-  vm.runInNewContext('gc')();  // the results are not needed any more
+  collectGarbage();  // the results are not needed any more
   const busyMemory = resident();
   assert.ok(busyThreads > 4);
   // A busy machine takes longer to do this little work, and needs more threads for it.
   const many = () => threads() > busyThreads / 2 || resident() > busyMemory - 100;
   for (let end = Date.now() + 120_000; many() && Date.now() < end; await wait(50)) await tamber.tableCountRows.call(table, null);
   assert.ok(!many(), `${threads()} of ${busyThreads} threads and ${resident()} of ${busyMemory} MiB are left`);
+});
+
+test('calls with a wrong argument keep nothing of their database', async () => {
+  // What a database of 64 MiB in memory leaves behind.
+  const left = async (use, enough) => {
+    await (async () => {
+      const database = await tamber.databaseNew('memory:///', []);
+      const numbers = makeVector(Float64Array.from({ length: 8 << 20 }, Math.random));
+      use(database, await createTable(database, 't', new Table({ numbers })));
+    })();
+    for (let end = Date.now() + 10_000; Date.now() < end && resident() > enough; await wait(100)) collectGarbage();
+    return resident();
+  };
+  const before = await left(() => {}, 0);
+  const after = await left((database, table) => {
+    for (const call of [tamber.databaseOpenTable, tamber.databaseDropTable])
+      assert.throws(() => call.call(database), /not enough arguments/);
+    for (const call of [tamber.tableIndexStats, tamber.tableSchema])
+      assert.throws(() => call.call(table), /not enough arguments/);
+  }, before + 32);
+  assert.ok(after < before + 32, `${after} instead of ${before} MiB`);
+});
+
+test('many searches at once leave files to the program around them', async (t) => {
+  const folder = temporaryDirectory(t);
+  const table = await createTable(await tamber.databaseNew(folder, []), 't', [{ id: 0 }]);
+  for (let id = 1; id < 40; ++id) await addRows(table, [{ id }]);
+  const program = async () => {
+    const fs = require('node:fs');
+    const tamber = require('.');
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(process.argv[1], []), 't');
+    let most = 0;
+    const watch = setInterval(() => (most = Math.max(most, fs.readdirSync('/proc/self/fd').length)), 1);
+    const find = (_, id) => tamber.tableSearch.call(table, { _prefilter: true, _filter: `id = ${id}` }, false);
+    await Promise.all(Array.from({ length: 100 }, find));
+    clearInterval(watch);
+    console.log(most);
+  };
+  const limited = ['-c', 'ulimit -n 256 && exec "$@"', 'sh', process.execPath, '-e', `(${program})()`, folder];
+  const { stdout } = await promisify(execFile)('sh', limited, { cwd: `${__dirname}/..` });
+  assert.ok(Number(stdout) < 128, `${stdout.trim()} files were open`);
 });

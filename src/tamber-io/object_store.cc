@@ -6,6 +6,7 @@
 #include "platform/base/log.h"
 #include "platform/base/settings.h"
 #include "tamber-core/error.h"
+#include "tamber-io/open_files.h"
 
 namespace tamber {
 namespace {
@@ -48,6 +49,15 @@ class RemoteReader final : public Reader {
   std::chrono::seconds retry_timeout_;
 };
 
+// Limit concurrent calls, since they use cores and memory better in turns. Remote stores get more, because their calls
+// mostly wait. On local disks, a scan opens two files for each fragment that it reads or opens ahead: one for the
+// columns of its filter, one for the others.
+size_t calls_at_once(const StoreTraits& traits) {
+  if (traits.remote) return 16 * compute_width();
+  size_t files = 2 * (fragments_ahead(traits) + 1);
+  return std::clamp<size_t>(open_files_limit() / files, 1, 4 * compute_width());
+}
+
 }  // namespace
 
 uint64_t StoreOptions::number(std::string_view key, uint64_t otherwise) const {
@@ -63,9 +73,7 @@ ObjectStore::ObjectStore(std::shared_ptr<StoreClient> client, const StoreOptions
       traits_(client_->traits()),
       download_retries_(options.number("download_retry_count", 3)),
       retry_timeout_(std::min<uint64_t>(options.number("client_retry_timeout", 180), 365 * 24 * 3600)),
-      // Limit concurrent calls, since they use cores and memory better in turns. Remote stores get more, because their
-      // calls mostly wait.
-      calls_(jobs(), (traits_.remote ? 16 : 4) * compute_width()) {
+      calls_(jobs(), calls_at_once(traits_)) {
   traits_.at_once = kStoreRequests.value_or(traits_.at_once);
   traits_.block_size = options.block_size.value_or(traits_.block_size);
 }

@@ -22,11 +22,7 @@ struct OpenFile {
 struct OpenFiles {
   std::mutex mutex;
   std::list<OpenFile> files;  // most recently used first
-  const size_t most = [] {
-    rlimit limit;
-    size_t allowed = ::getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur : 1024;
-    return std::clamp<size_t>(allowed / 4, 8, 256);
-  }();
+  const size_t most = std::clamp<size_t>(open_files_limit(), 8, 256);
 };
 OpenFiles& open_files() {
   static auto* files = new OpenFiles;
@@ -89,6 +85,16 @@ class SharingReader final : public Reader {
 };
 
 }  // namespace
+
+size_t open_files_limit() {
+  rlimit limit;
+  return (::getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur : 1024) / 4;
+}
+
+size_t fragments_ahead(const StoreTraits& traits) {
+  size_t most = 2 * traits.at_once;
+  return traits.remote ? most : std::min(most, open_files_limit() / 16);
+}
 
 Result<ReaderPtr> open_for_long(const ObjectStorePtr& store, const StorePath& path) {
   ReaderPtr opened = TRY(store->open(path));

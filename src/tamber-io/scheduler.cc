@@ -155,6 +155,14 @@ class ReadQueue {
              }));
   }
 
+  void count(const ReadRequest& request) {
+    uint64_t iops = 0, bytes = 0;
+    for (auto read : request.coalesced.reads) {
+      iops += reads_for(read.size());
+      bytes += read.size();
+    }
+    count(1, iops, bytes);
+  }
   void count(uint64_t requests, uint64_t iops, uint64_t bytes) {
     requests_.fetch_add(requests, std::memory_order_relaxed);
     iops_.fetch_add(iops, std::memory_order_relaxed);
@@ -209,18 +217,14 @@ Result<std::shared_ptr<ReadRequest>> FileScheduler::prepare(std::span<const Byte
   auto request = std::make_shared<ReadRequest>(queue_, reader_);
   request->ranges.assign(ranges.begin(), ranges.end());
   request->coalesced = coalesce(ranges, block_size_);
-  uint64_t iops = 0, bytes = 0;
-  for (auto read : request->coalesced.reads) {
-    if (!reader_->resident()) request->memory.emplace_back(read.size(), read.begin % 64);
-    iops += reads_for(read.size());
-    bytes += read.size();
-  }
-  queue_->count(1, iops, bytes);
+  if (!reader_->resident())
+    for (auto read : request->coalesced.reads) request->memory.emplace_back(read.size(), read.begin % 64);
   return request;
 }
 
 Result<std::vector<Buffer>> FileScheduler::read(std::span<const ByteRange> ranges, uint64_t priority) const {
   auto request = TRY(prepare(ranges));
+  queue_->count(*request);
   for (size_t i = 0; i < request->memory.size(); ++i) {
     uint64_t begin = request->coalesced.reads[i].begin;
     std::span<uint8_t> into(request->memory[i].data(), request->memory[i].size());
@@ -248,6 +252,7 @@ std::optional<std::vector<Buffer>> FileScheduler::try_read(std::span<const ByteR
     if (reader_->read_cached((*request)->coalesced.reads[i].begin, {memory[i].data(), memory[i].size()}) <
         memory[i].size())
       return std::nullopt;
+  queue_->count(**request);
   return (*request)->take_results();
 }
 

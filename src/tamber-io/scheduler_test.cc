@@ -174,6 +174,7 @@ TEST(Scheduler, JoinsNeighboursAndSplitsLongReads) {
   }
   ScanScheduler scheduler(store);
   std::vector<ByteRange> ranges{{0, 10}, {20, 30}, {1000, 1010}};
+  EXPECT_FALSE(scheduler.open(path)->try_read(ranges));  // what isn't in memory is counted when it is read
   ASSERT_TRUE(scheduler.open(path)->read(ranges));
   auto counted = scheduler.statistics();
   EXPECT_EQ(std::tuple(counted.requests, counted.iops, counted.bytes_read), std::tuple(1u, 2u, 40u));

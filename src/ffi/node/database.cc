@@ -48,14 +48,15 @@ Result<napi_value> database_table_names(Call& call) {
 
 Result<napi_value> database_open_table(Call& call) {
   auto database = TRY(call.database());
-  return call.start(database->calls(), [database, name = TRY(call.text(0))]() -> Result<Answer> {
-    return handle(TRY(database->open_table(name)));
-  });
+  std::string name = TRY(call.text(0));
+  return call.start(database->calls(),
+                    [database, name]() -> Result<Answer> { return handle(TRY(database->open_table(name))); });
 }
 
 Result<napi_value> database_drop_table(Call& call) {
   auto database = TRY(call.database());
-  return call.start(database->calls(), [database, name = TRY(call.text(0))]() -> Result<Answer> {
+  std::string name = TRY(call.text(0));
+  return call.start(database->calls(), [database, name]() -> Result<Answer> {
     TRY(database->drop_table(name));
     return null_value();
   });

@@ -270,7 +270,8 @@ Result<napi_value> table_list_indices(Call& call) {
 
 Result<napi_value> table_index_stats(Call& call) {
   auto table = TRY(call.table());
-  return call.start(table->reads(), [table, name = TRY(call.text(0))]() -> Result<Answer> {
+  std::string name = TRY(call.text(0));
+  return call.start(table->reads(), [table, name]() -> Result<Answer> {
     auto found = TRY(table->index_statistics(name));
     if (!found) return null_value();
     return [found = *std::move(found)](napi_env env) {
@@ -333,7 +334,8 @@ Result<napi_value> table_create_vector_index(Call& call) {
 
 Result<napi_value> table_schema(Call& call) {
   auto table = TRY(call.table());
-  return call.start(table->reads(), [table, copy = TRY(call.flag(0))]() -> Result<Answer> {
+  bool copy = TRY(call.flag(0));
+  return call.start(table->reads(), [table, copy]() -> Result<Answer> {
     auto schema = TRY(table->schema());
     return bytes(TRY(write_ipc_file(schema, {make_empty(schema)})), copy);
   });

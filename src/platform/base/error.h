@@ -114,7 +114,7 @@ auto catching(Work&& work) noexcept -> decltype(work()) {
 }  // namespace tamber::platform
 
 // Returns the error to the caller, or evaluates to the value: `auto bytes = TRY(reader.read(range));`
-// In a braced list, use it only for the first item: g++ doesn't destroy earlier items when TRY returns.
+// In braces and lambda captures, use it only for the first item: g++ 12 doesn't destroy earlier items if TRY returns.
 #define TRY(...)                                              \
   __extension__({                                             \
     auto&& try_result_ = (__VA_ARGS__);                       \

@@ -25,7 +25,10 @@ bool MemoryPool::reserve(size_t bytes) {
     if (bytes > limit_ || used > limit_ - bytes) return false;
   } while (!used_.compare_exchange_weak(used, used + bytes));
   size_t shared = shared_ ? beyond_own(used + bytes) - beyond_own(used) : 0;
-  if (shared == 0 || (shared_->used_ += shared) <= shared_->limit_) return true;
+  if (shared == 0) return true;
+  // The sum is below zero for a moment if another thread subtracts what it releases before we add this.
+  size_t all = shared_->used_ += shared;
+  if (all <= shared_->limit_ || all > SIZE_MAX / 2) return true;
   release(bytes);
   return false;
 }

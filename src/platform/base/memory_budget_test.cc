@@ -43,5 +43,19 @@ TEST(MemoryPool, AlwaysHasALittleOfItsOwn) {
   EXPECT_EQ(shared.used() + first.used() + second.used(), 0);
 }
 
+TEST(MemoryPool, RefusesNothingThatIsThere) {
+  MemoryPool shared(1'000'000'000), busy(1'000'000, &shared), other(1'000'000, &shared);
+  std::atomic<size_t> refused = 0;
+  auto use = [&](MemoryPool& pool, size_t bytes) {
+    for (size_t round = 0; round < 1'000'000; ++round) pool.reserve(bytes) ? pool.release(bytes) : void(++refused);
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (size_t i = 0; i < 3; ++i) threads.emplace_back(use, std::ref(busy), 200'000);
+    threads.emplace_back(use, std::ref(other), 130'000);  // little more than what is its own
+  }
+  EXPECT_EQ(refused, 0);
+}
+
 }  // namespace
 }  // namespace tamber::platform

@@ -53,7 +53,7 @@ inline constexpr Setting kUploadsAtOnce{"TAMBER_UPLOAD_CONCURRENCY", 10, 1};
 inline constexpr Setting kScanBatchRows{"TAMBER_DEFAULT_BATCH_SIZE", 8192, 1, UINT32_MAX};
 // Bytes that a scan reads ahead.
 inline constexpr Setting kScanBufferBytes{"TAMBER_DEFAULT_IO_BUFFER_SIZE", 256 << 20, 1};
-// Fragments that a scan opens ahead. Default: twice the concurrent requests.
+// Fragments that a scan opens ahead. Default: twice the concurrent requests, or fewer if few files may be open.
 inline constexpr Setting kFragmentsAhead{"TAMBER_DEFAULT_FRAGMENT_READAHEAD"};
 // Candidates of an index search over lists of vectors, as a multiple of the rows wanted.
 inline constexpr Setting kMultivectorOverfetch{"TAMBER_XTR_OVERFETCH", 10, 1, UINT32_MAX};

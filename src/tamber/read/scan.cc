@@ -6,6 +6,7 @@
 #include "platform/base/settings.h"
 #include "platform/runtime/task.h"
 #include "tamber-core/projection.h"
+#include "tamber-io/open_files.h"
 #include "tamber-table/paths.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/row_filter.h"
@@ -179,7 +180,7 @@ class ScanTasks final : public BatchTasks {
         options_.found = std::make_shared<const CandidateRows>(*std::move(found));
     }
     parts_ = TRY(select_parts(dataset_, options_));
-    size_t ahead = kFragmentsAhead.value_or(2 * dataset_.store()->traits().at_once);
+    size_t ahead = kFragmentsAhead.value_or(fragments_ahead(dataset_.store()->traits()));
     opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       const Part& part = parts_[at_];
