@@ -13,7 +13,9 @@
 #include "platform/engine/batches.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
+#include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 
 namespace tamber {
@@ -201,6 +203,50 @@ TEST(Nearest, IsFoundThroughTheScanner) {
            {{"id", floats({1})},
             "Data type is not a vector (FixedSizeListArray or List<FixedSizeListArray>), but Int32"}})
     EXPECT_EQ(search(query), message);
+}
+
+// Vectors of small whole numbers are often equally far. Then rows come in the order of the table, with and without an
+// index, also where a compaction moved rows behind others.
+TEST(Nearest, PagesFollowEachOther) {
+  std::mt19937 random(5);
+  auto columns = schema({field("id", int32()), field("vector", vector_column())});
+  auto add = [&](auto&& target, int first, int count, WriteMode mode) {
+    std::string json;
+    for (int id = first; id < first + count; ++id)
+      json += fmt::format(R"({}{{"id": {}, "vector": [{}, {}, 1]}})", id > first ? "," : "", id, random() % 4,
+                          random() % 4);
+    auto rows = stream_of(columns, {parse_batch(columns, "[" + json + "]").value()});
+    return insert(target, *rows, {.mode = mode, .limits = {.max_rows = 100}}).value();
+  };
+  auto search = [](const Dataset& table, uint64_t count, uint64_t offset, std::string filter, bool use_index = true) {
+    NearestQuery nearest{"vector", make_fixed(float32(), std::vector<float>{0, 0, 0}), count};
+    nearest.use_index = use_index;
+    Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter, .nearest = nearest, .filter_first = true};
+    scanner.offset = offset;
+    std::string ids;
+    auto batches = collect(*scanner.stream().value()).value();
+    for (const auto& batch : batches)
+      for (int32_t id : batch.column<int32_t>(0)) ids += fmt::format("{} ", id);
+    return ids;
+  };
+  auto expect_pages = [&](const Dataset& table) {
+    for (std::string filter : {"true", "id % 3 > 0"}) {
+      std::string all = search(table, 100, 0, filter), pages;
+      for (uint64_t page = 0; page < 10; ++page) pages += search(table, 10, 10 * page, filter);
+      EXPECT_EQ(pages, all) << filter;
+      EXPECT_EQ(all, search(table, 100, 0, filter, false)) << filter;
+    }
+  };
+  Dataset table = add("memory:///" + make_uuid_text(), 0, 500, WriteMode::Create);
+  VectorParams params{.codes = VectorParams::Codes::Flat, .partitions = 1};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = params}).value();
+  expect_pages(table);
+  table = compact_files(delete_rows(table, "id < 200 AND id % 4 = 0").value(), {.target_rows_per_fragment = 100})
+              .value()
+              .dataset;
+  expect_pages(table);
+  table = add(table, 500, 70, WriteMode::Append);
+  expect_pages(table);
 }
 
 }  // namespace
