@@ -27,8 +27,22 @@ struct Row {
 };
 using ModelRows = std::vector<Row>;
 
+// Conditions over the columns of one side, the other, both and neither.
+struct UpdateIf {
+  const char* text;
+  bool (*test)(const Row& source, const Row& target);
+};
+const UpdateIf kUpdateIf[] = {
+    {nullptr, [](const Row&, const Row&) { return true; }},
+    {"source.a > target.a", [](const Row& row, const Row& old) { return row.a && old.a && *row.a > *old.a; }},
+    {"target.a < 5", [](const Row&, const Row& old) { return old.a && *old.a < 5; }},
+    {"source.a < 5", [](const Row& row, const Row&) { return row.a && *row.a < 5; }},
+    {"true", [](const Row&, const Row&) { return true; }},
+};
+
 // What a merge insert means, row by row.
-ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeInsertOptions& options, bool whole) {
+ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeInsertOptions& options,
+                 const UpdateIf& update_if, bool whole) {
   auto same = [](const Row& left, const Row& right) { return left.key && left.key == right.key; };
   ModelRows result;
   for (const Row& old : table) {
@@ -37,7 +51,7 @@ ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeIns
     for (const Row& row : source) {
       if (!same(old, row)) continue;
       found = true;
-      if (!options.update || (options.update_if && !(row.a && old.a && *row.a > *old.a))) continue;
+      if (!options.update || !update_if.test(row, old)) continue;
       if (whole)
         result.push_back(row), now.reset();
       else
@@ -131,7 +145,8 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
     MergeInsertOptions options{.on = all};
     all.insert(all.end(), {"a", "b"});
     options.update = flip(), options.insert = flip(), options.remove = flip();
-    if (flip()) options.update_if = "source.a > target.a";
+    const UpdateIf& update_if = kUpdateIf[random() % std::size(kUpdateIf)];
+    if (update_if.text) options.update_if = update_if.text;
     if (flip()) options.remove_if = "a < 5";
     bool whole = options.remove || flip();
 
@@ -160,10 +175,11 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
       continue;
     }
     ASSERT_TRUE(result) << result.error().display();
-    ModelRows expected = merged(before, source, options, whole);
+    ModelRows expected = merged(before, source, options, update_if, whole);
     EXPECT_EQ(rows_of(result->dataset), expected)
         << key.name << ", round " << round << (whole ? "" : ", some columns") << (options.update ? ", update" : "")
-        << (options.insert ? ", insert" : "") << (options.remove ? ", remove" : "");
+        << (update_if.text ? std::string(" if ") + update_if.text : "") << (options.insert ? ", insert" : "")
+        << (options.remove ? ", remove" : "");
     EXPECT_EQ(result->dataset.version(), dataset->version() + 1);
     ++merges;
   }

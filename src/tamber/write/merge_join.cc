@@ -298,7 +298,7 @@ Result<RecordBatch> MergeJoin::pair(const RecordBatch& batch, const std::vector<
   std::vector<RowRef> new_rows;
   for (auto match : matches) {
     old_rows.push_back(match.row);
-    new_rows.push_back(source_.places[match.known]);
+    if (!source_.compared.empty()) new_rows.push_back(source_.places[match.known]);
   }
   std::vector<ArrayPtr> source, target;
   for (size_t i = 0; i < source_.compared.size(); ++i) {
