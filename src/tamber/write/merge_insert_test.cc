@@ -143,6 +143,7 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
     std::vector<std::string> all{"k0"};
     if (key.types.size() > 1) all.emplace_back("k1");
     MergeInsertOptions options{.on = all};
+    if (random() % 8 == 0) options.on.push_back(all[0]);  // naming a key twice changes nothing
     all.insert(all.end(), {"a", "b"});
     options.update = flip(), options.insert = flip(), options.remove = flip();
     const UpdateIf& update_if = kUpdateIf[random() % std::size(kUpdateIf)];

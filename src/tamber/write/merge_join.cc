@@ -130,7 +130,7 @@ Result<MergeSource> MergeSource::make(const Schema& table, Rows& rows, const Mer
   for (const std::string& name : options.on) {
     auto at = columns->index_of(name);
     if (!at) return fail(kSchemaError, fmt::format("The key column {} is not among the new rows' columns", name));
-    source.keys.push_back(*at);
+    if (std::ranges::count(source.keys, *at) == 0) source.keys.push_back(*at);
   }
   return source;
 }
@@ -214,7 +214,7 @@ const ArrowSchemaPtr& MergeJoin::output() {
 }
 
 Result<RecordBatch> MergeJoin::match(const RecordBatch& batch) {
-  std::vector<size_t> keys(options_.on.size());
+  std::vector<size_t> keys(source_.keys.size());
   for (size_t i = 0; i < keys.size(); ++i) keys[i] = i;
   auto matches = keys_.find(batch.project(keys));
   for (auto match : matches) mark(match.known);
@@ -281,7 +281,7 @@ Result<std::vector<KeyTable::Match>> MergeJoin::find_updates(const RecordBatch& 
 Result<std::vector<uint32_t>> MergeJoin::find_lost(const RecordBatch& batch,
                                                    const std::vector<KeyTable::Match>& matches) const {
   Bitmap has_key;
-  for (size_t i = 0; i < options_.on.size(); ++i) has_key = bitmap_and(has_key, logical_validity(*batch.columns[i]));
+  for (size_t i = 0; i < source_.keys.size(); ++i) has_key = bitmap_and(has_key, logical_validity(*batch.columns[i]));
   std::vector<uint32_t> lost;
   auto match = matches.begin();
   for (uint32_t row = 0; row < batch.num_rows; ++row) {
