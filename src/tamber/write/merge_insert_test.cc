@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
@@ -11,6 +12,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "platform/base/testing.h"
+#include "platform/store/testing.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
@@ -280,6 +282,32 @@ TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
     EXPECT_EQ(to_json(concat(columns, collect(**stream).value()).value()),
               "[" + null + (inserted == 1 ? null : "") + R"({"id":40003,"x":-3},{"id":20000,"x":-2},{"id":7,"x":-1}])");
   }
+}
+
+// There a scan needs a request for each fragment, however small.
+TEST(MergeInsert, UsesTheIndexOfARemoteTableForAsManyKeysAsFragments) {
+  class CountingStore final : public ForwardingStore {
+   public:
+    std::atomic<int> reads = 0;
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      reads += path.parent().name() == "data";
+      return ForwardingStore::read(path, offset, into);
+    }
+  };
+  auto store = std::make_shared<CountingStore>();
+  auto columns = schema({field("id", int32())});
+  auto ids = [&](int count) {
+    std::vector<int32_t> values(count);
+    std::iota(values.begin(), values.end(), 0);
+    return RecordBatch{columns, values.size(), {make_fixed(int32(), std::move(values))}};
+  };
+  InsertOptions options{.limits = {.max_rows = 10}, .open = {.store = {.client = store}}};
+  Dataset table = insert("custom://store/many", *stream_of(columns, {ids(500)}), options).value();
+  table = create_index(table, {.column = "id"}).value();
+  store->reads = 0;
+  auto merged = merge_insert(table, ids(40), {.on = {"id"}, .update = true}).value();
+  EXPECT_EQ(merged.updated, 40u);
+  EXPECT_LT(store->reads, 10);  // these rows are in 4 of 50 fragments
 }
 
 TEST(MergeInsert, RefusesWhatItCannotDo) {

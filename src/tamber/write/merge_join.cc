@@ -87,7 +87,9 @@ std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Mer
   constexpr uint64_t kRowsForAKey = 5000;  // that a scan reads in the time of one look-up
   uint64_t rows = 0;
   for (const Fragment& fragment : *dataset.manifest()->fragments) rows += fragment.physical_rows.value_or(0);
-  if (options.remove || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey) return nullptr;
+  // On remote stores a scan also needs a request for each fragment, and a look-up hardly more than that.
+  uint64_t requests = dataset.store()->traits().remote ? dataset.manifest()->fragments->size() : 0;
+  if (options.remove || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey + requests) return nullptr;
   Expression condition{.kind = Expression::Kind::In, .args = {column(options.on[0])}};
   for (const auto& batch : source.key_values) {
     ArrayPtr keys = batch.columns[0];
@@ -100,7 +102,7 @@ std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Mer
       if (keys->is_valid(i)) condition.args.push_back(literal(keys->slice(i, 1)));
   }
   if (condition.args.size() == 1) return std::make_shared<const CandidateRows>();
-  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64, {});
+  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64 + requests, {});
   return found ? std::make_shared<const CandidateRows>(*std::move(found)) : nullptr;
 }
 
