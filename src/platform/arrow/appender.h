@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "platform/arrow/builder.h"
+#include "platform/base/hash.h"
 
 namespace tamber::platform {
 
@@ -27,8 +28,8 @@ class ColumnAppender {
   struct Merged {
     ArrayPtr first;
     std::unique_ptr<ColumnAppender> all;  // null until there is a second one; the first's entries, then new ones
-    std::unordered_map<std::string, uint64_t> entries;  // row bytes to key
-    ArrayPtr from;                                      // the dictionary that `keys` maps
+    std::unordered_map<std::string, uint64_t, Hasher> entries;  // row bytes to key
+    ArrayPtr from;                                              // the dictionary that `keys` maps
     std::vector<uint64_t> keys;
     // Sparse mapping, for short runs from large dictionaries that alternate: only the keys that were used.
     std::unordered_map<ArrayPtr, std::unordered_map<uint64_t, uint64_t>> met;

@@ -413,7 +413,7 @@ Result<ArrayPtr> decode_dictionary(const Array& values, const TypePtr& to, CastO
 }
 
 Result<ArrayPtr> encode_dictionary(const Array& values, const TypePtr& to) {
-  std::unordered_map<std::string, int64_t> keys;
+  std::unordered_map<std::string, int64_t, Hasher> keys;
   std::vector<uint32_t> firsts;
   FixedBuilder<int64_t> rows(int64(), values.length);
   std::string bytes;

@@ -25,8 +25,6 @@ uint64_t bits_of(T value) {
   }
 }
 
-size_t place_of(uint64_t bits, size_t mask) { return (bits * 0x9E3779B97F4A7C15 >> 32) & mask; }
-
 template <class Test>
 Bitmap test_valid(const Array& column, Test&& test) {
   BitmapBuilder result(column.length);
@@ -58,11 +56,13 @@ void ValueSet::add_numbers() {
     }
   }
   // Small sets have a low load factor, so that misses end at once.
-  table_.resize(std::bit_ceil(numbers.size() * (numbers.size() < 10'000 ? 16 : 2) + 1));
+  table_.resize(std::bit_ceil(numbers.size() * (numbers.size() < 10'000 ? 16 : 2) + 2));
+  shift_ = 1 + std::countl_zero(table_.size());
+  Hasher hash;
   for (T number : numbers) {
     uint64_t bits = bits_of(number);
     has_zero_ |= bits == 0;
-    size_t place = place_of(bits, table_.size() - 1);
+    size_t place = hash.spread(bits) >> shift_;
     while (table_[place] != 0 && table_[place] != bits) place = (place + 1) & (table_.size() - 1);
     table_[place] = bits;
   }
@@ -76,6 +76,7 @@ ValueSet::ValueSet(ArrayPtr values) : values_(std::move(values)) {
     if (all.is_null(i)) continue;
     if (is_text(all.type->id) || is_bytes(all.type->id)) {
       texts_.insert(all.text(i));
+      lengths_ |= uint64_t(1) << all.text(i).size() % 64;
     } else {
       key.clear();
       append_row_key(all, i, key);
@@ -93,10 +94,10 @@ Bitmap ValueSet::find_numbers(const Array& column) const {
       bool inside = at < span;
       return inside & (dense[inside ? at / 64 : 0] >> at % 64 & 1);
     });
-  return test_valid(column, [&, mask = table_.size() - 1, table = table_.data()](size_t i) {
+  return test_valid(column, [&, hash = Hasher(), mask = table_.size() - 1, table = table_.data()](size_t i) {
     uint64_t bits = bits_of(rows[i]);
     if (bits == 0) return has_zero_;
-    for (size_t place = place_of(bits, mask);; place = (place + 1) & mask)
+    for (size_t place = hash.spread(bits) >> shift_;; place = (place + 1) & mask)
       if (table[place] == bits || table[place] == 0) return table[place] == bits;
   });
 }
@@ -105,7 +106,11 @@ Bitmap ValueSet::contains(const Array& column) const {
   Bitmap result;
   if (visit_number(*column.type, [&]<class T>(T) { result = find_numbers<T>(column); })) return result;
   if (is_text(column.type->id) || is_bytes(column.type->id))
-    return test_valid(column, [&](size_t i) { return column.is_valid(i) && texts_.contains(column.text(i)); });
+    return test_valid(column, [&](size_t i) {
+      if (column.is_null(i)) return false;
+      std::string_view text = column.text(i);
+      return (lengths_ >> text.size() % 64 & 1) != 0 && texts_.contains(text);
+    });
   std::string key;
   return test_valid(column, [&](size_t i) {
     if (column.is_null(i)) return false;

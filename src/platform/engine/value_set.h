@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "platform/arrow/compute.h"
+#include "platform/base/hash.h"
 
 namespace tamber::platform {
 
@@ -28,9 +29,11 @@ class ValueSet {
   uint64_t least_ = 0;
   // Other numbers of up to 8 bytes: a hash table of their bits with linear probing; 0 is an empty slot.
   std::vector<uint64_t> table_;
+  int shift_ = 0;  // from a hash to the place in the table
   bool has_zero_ = false;
-  std::unordered_set<std::string_view> texts_;
-  std::unordered_set<std::string> keys_;  // all other types
+  std::unordered_set<std::string_view, Hasher> texts_;
+  uint64_t lengths_ = 0;  // a bit for each length of a text, modulo 64: most others need no hash
+  std::unordered_set<std::string, Hasher> keys_;  // all other types
 };
 
 }  // namespace tamber::platform

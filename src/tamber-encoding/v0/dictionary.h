@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "platform/arrow/array.h"
+#include "platform/base/hash.h"
 #include "tamber-core/schema.h"
 
 namespace tamber::v0 {
@@ -26,8 +27,8 @@ class ColumnDictionary {
 
   TypePtr type_;
   ArrayPtr values_;
-  std::vector<ArrayPtr> added_;                     // one value each
-  std::unordered_map<std::string, uint64_t> keys_;  // by the value's bytes; empty until it is needed
+  std::vector<ArrayPtr> added_;                             // one value each
+  std::unordered_map<std::string, uint64_t, Hasher> keys_;  // by the value's bytes; empty until it is needed
   // Cache: most batches have the same dictionary as the last one.
   ArrayPtr last_;
   std::vector<uint64_t> last_keys_;

@@ -1,5 +1,6 @@
 #include "tamber/read/row_filter.h"
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/engine/filter.h"
 #include "tamber-core/projection.h"
@@ -22,6 +23,14 @@ ArrowSchemaPtr with_row_columns(const Schema& columns, bool row_id, bool row_add
   return schema(std::move(fields), columns.metadata);
 }
 
+// Whether opening the fragment's files fetches all their bytes: see ObjectStore::open().
+bool is_fetched_whole(const FileFragment& fragment) {
+  const StoreTraits& store = fragment.dataset().store()->traits();
+  return store.remote && std::ranges::all_of(fragment.record().files, [&](const DataFile& file) {
+           return file.size.get().value_or(UINT64_MAX) <= store.block_size;
+         });
+}
+
 }  // namespace
 
 Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, const ExpressionPtr& condition,
@@ -36,6 +45,7 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   if (paths.empty() && !filter.first_id_) filter.first_address_ = true;
   auto first = with_row_columns(filter.first_, filter.first_id_, filter.first_address_);
   filter.condition_ = TRY(bind_condition(condition, *first));
+  filter.tested_ = first;
 
   filter.with_row_id_ = with_row_id;
   filter.with_row_address_ = with_row_address;
@@ -54,10 +64,19 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   filter.rest_ = *projection;
   std::erase_if(filter.rest_.fields,
                 [&](const Field& field) { return std::ranges::find(others, field.name) == others.end(); });
+  std::unordered_set<int32_t> all;
+  for (int32_t id : filter.first_.field_ids()) all.insert(id);
+  for (int32_t id : projection->field_ids()) all.insert(id);
+  filter.all_ = table.project(all);
   return std::make_shared<const RowFilter>(std::move(filter));
 }
 
 Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, FragmentReadOptions options) const {
+  if (!rest_.fields.empty() && is_fetched_whole(fragment)) {
+    options.with_row_id = first_id_ || with_row_id_;
+    options.with_row_address = first_address_ || with_row_address_;
+    return Readers{TRY(fragment.open(all_, options)), {}};
+  }
   options.with_row_id = first_id_;
   // If deleted rows are dropped, only addresses tell which rows remain.
   options.with_row_address = first_address_ || fragment.record().deletion_file;
@@ -70,6 +89,11 @@ Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, Fragmen
 
 Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection& rows,
                                     const std::optional<FragmentReader>& rest) const {
+  if (!rest && !rest_.fields.empty()) {  // one reader for all columns
+    Bitmap keep = TRY(select(*condition_, TRY(project(batch, *tested_))));
+    RecordBatch found = TRY(filter(TRY(project(batch, *schema_)), keep));
+    return RecordBatch{schema_, found.num_rows, std::move(found.columns)};
+  }
   Bitmap keep = TRY(select(*condition_, batch));
   RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
   if (found.num_rows == 0) return make_empty(schema_);

@@ -13,7 +13,8 @@ class RowFilter {
   static Result<std::shared_ptr<const RowFilter>> make(const Schema& table, const ExpressionPtr& condition,
                                                        SchemaPtr projection, bool with_row_id, bool with_row_address);
 
-  // Readers of one fragment: for the predicate's columns, and for the others if there are any.
+  // Readers of one fragment: for the predicate's columns, and for the others if there are any. Or one for all columns,
+  // if opening the fragment fetches it whole.
   struct Readers {
     FragmentReader first;
     std::optional<FragmentReader> rest;
@@ -37,7 +38,8 @@ class RowFilter {
   };
 
   BoundExpressionPtr condition_;
-  Schema first_, rest_;
+  Schema first_, rest_, all_;
+  ArrowSchemaPtr tested_;  // the columns that the condition is bound to
   bool first_id_ = false, first_address_ = false, with_row_id_ = false, with_row_address_ = false;
   ArrowSchemaPtr schema_;
   std::vector<Source> sources_;  // of each column that is returned

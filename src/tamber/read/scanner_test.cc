@@ -8,6 +8,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/take.h"
@@ -86,6 +87,44 @@ TEST(Scanner, ReadsOnlyWhatIsNeeded) {
 }
 
 // Documents, pictures: how long they are, their type doesn't tell.
+// Opening a small file of a remote store fetches it whole. That must happen once, whatever the filter reads.
+TEST(Scanner, FetchesSmallRemoteFilesOnce) {
+  class CountingStore final : public ForwardingStore {
+   public:
+    std::atomic<int> reads = 0;
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      reads += path.parent().name() == "data";
+      return ForwardingStore::read(path, offset, into);
+    }
+  };
+  auto store = std::make_shared<CountingStore>();
+  auto columns = schema({field("id", int32()), field("text", utf8()),
+                         field("place", struct_type({field("x", int32()), field("y", int32())}))});
+  std::string rows;
+  for (int id = 0; id < 60; ++id)
+    rows += fmt::format(R"({}{{"id":{},"text":"t{}","place":{{"x":{},"y":{}}}}})", id ? "," : "[", id, id, id % 7, -id);
+  RecordBatch batch = parse_batch(columns, rows + "]").value();
+  constexpr int kFragments = 6;
+  auto make = [&](const char* uri, StoreOptions options) {
+    InsertOptions insertion{.limits = {.max_rows = 10}, .open = {.store = std::move(options)}};
+    return delete_rows(insert(uri, *stream_of(columns, {batch}), insertion).value(), "id IN (3, 33)").value();
+  };
+  Dataset remote = make("custom://store/small", {.client = store}), near = make("memory:///small", {});
+  for (const char* filter : {"id = 1500", "id % 3 = 0", "place.x = 3", "place.x = 3 AND text > 't3'",
+                             "_rowaddr % 2 = 1", "_rowid > 5 AND place.y < -5"})
+    for (const std::vector<std::string>& names :
+         std::vector<std::vector<std::string>>{{"text", "place", "id"}, {"place.y"}, {"text", "place.x"}, {"id"}})
+      for (bool with_row_id : {false, true}) {
+        Scanner scanner{.dataset = near, .columns = names, .filter = filter};
+        scanner.with_row_id = scanner.with_row_address = with_row_id;
+        std::string expected = read(scanner).rows;
+        scanner.dataset = remote;
+        store->reads = 0;
+        EXPECT_EQ(read(scanner).rows, expected) << filter << ", " << names[0];
+        EXPECT_EQ(store->reads, kFragments) << filter << ", " << names[0];
+      }
+}
+
 TEST(Scanner, ReadsLongTextsOneByOne) {
   constexpr size_t kTexts = 400, kLength = 50'000;
   auto columns = schema({field("id", int32()), field("text", utf8())});

@@ -32,7 +32,7 @@ class DictionaryValues {
  private:
   struct Column {
     ArrayPtr last;  // mostly the same comes again
-    std::unordered_set<std::string> values;
+    std::unordered_set<std::string, Hasher> values;
   };
 
   bool add(const Array& array, size_t& next) {

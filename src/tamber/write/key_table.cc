@@ -30,7 +30,7 @@ std::vector<uint64_t> numbers_of(const Array& column) {
     }
   });
   if (plain) return numbers;
-  std::hash<std::string_view> hash;
+  Hasher hash;
   Layout layout = layout_of(*column.type);
   if (layout == Layout::Bytes32 || layout == Layout::Bytes64) {
     for (size_t i = 0; i < column.length; ++i)
@@ -67,10 +67,10 @@ struct Keys {
 
 Keys keys_of(const RecordBatch& batch) {
   Keys keys{numbers_of(*batch.columns[0]), logical_validity(*batch.columns[0])};
+  Hasher hash;
   for (size_t c = 1; c < batch.columns.size(); ++c) {
     auto more = numbers_of(*batch.columns[c]);
-    for (size_t i = 0; i < more.size(); ++i)
-      keys.numbers[i] = std::rotl(keys.numbers[i] * 0xD6E8FEB86659FD93, 29) ^ more[i];
+    for (size_t i = 0; i < more.size(); ++i) keys.numbers[i] = hash.combine(keys.numbers[i], more[i]);
     keys.valid = bitmap_and(keys.valid, logical_validity(*batch.columns[c]));
   }
   return keys;

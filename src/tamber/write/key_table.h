@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/arrow/array.h"
+#include "platform/base/hash.h"
 
 namespace tamber {
 
@@ -29,13 +30,14 @@ class KeyTable {
     uint64_t key;
     uint32_t row = kNone;  // the last one with this key
   };
-  size_t place_of(uint64_t key) const { return (key * 0x9E3779B97F4A7C15) >> shift_; }
+  size_t place_of(uint64_t key) const { return hash_.spread(key) >> shift_; }
   // The slot with this row's key, or else the free slot for it (linear probing).
   size_t find_slot(uint64_t key, const RecordBatch& keys, size_t row) const;
 
   std::vector<RecordBatch> keys_;
   std::vector<uint32_t> first_rows_;  // of each batch
   bool exact_ = false;                // the key is one number: slots hold it, not a hash
+  Hasher hash_;
   int shift_ = 0;
   std::vector<Slot> slots_;  // a power of two, at most half full
   std::vector<uint32_t> previous_;

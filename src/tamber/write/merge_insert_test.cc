@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
@@ -11,6 +12,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "platform/base/testing.h"
+#include "platform/store/testing.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
@@ -27,8 +29,22 @@ struct Row {
 };
 using ModelRows = std::vector<Row>;
 
+// Conditions over the columns of one side, the other, both and neither.
+struct UpdateIf {
+  const char* text;
+  bool (*test)(const Row& source, const Row& target);
+};
+const UpdateIf kUpdateIf[] = {
+    {nullptr, [](const Row&, const Row&) { return true; }},
+    {"source.a > target.a", [](const Row& row, const Row& old) { return row.a && old.a && *row.a > *old.a; }},
+    {"target.a < 5", [](const Row&, const Row& old) { return old.a && *old.a < 5; }},
+    {"source.a < 5", [](const Row& row, const Row&) { return row.a && *row.a < 5; }},
+    {"true", [](const Row&, const Row&) { return true; }},
+};
+
 // What a merge insert means, row by row.
-ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeInsertOptions& options, bool whole) {
+ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeInsertOptions& options,
+                 const UpdateIf& update_if, bool whole) {
   auto same = [](const Row& left, const Row& right) { return left.key && left.key == right.key; };
   ModelRows result;
   for (const Row& old : table) {
@@ -37,7 +53,7 @@ ModelRows merged(const ModelRows& table, const ModelRows& source, const MergeIns
     for (const Row& row : source) {
       if (!same(old, row)) continue;
       found = true;
-      if (!options.update || (options.update_if && !(row.a && old.a && *row.a > *old.a))) continue;
+      if (!options.update || !update_if.test(row, old)) continue;
       if (whole)
         result.push_back(row), now.reset();
       else
@@ -129,9 +145,11 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
     std::vector<std::string> all{"k0"};
     if (key.types.size() > 1) all.emplace_back("k1");
     MergeInsertOptions options{.on = all};
+    if (random() % 8 == 0) options.on.push_back(all[0]);  // naming a key twice changes nothing
     all.insert(all.end(), {"a", "b"});
     options.update = flip(), options.insert = flip(), options.remove = flip();
-    if (flip()) options.update_if = "source.a > target.a";
+    const UpdateIf& update_if = kUpdateIf[random() % std::size(kUpdateIf)];
+    if (update_if.text) options.update_if = update_if.text;
     if (flip()) options.remove_if = "a < 5";
     bool whole = options.remove || flip();
 
@@ -160,10 +178,11 @@ TEST(MergeInsert, GivesWhatAPlainModelGives) {
       continue;
     }
     ASSERT_TRUE(result) << result.error().display();
-    ModelRows expected = merged(before, source, options, whole);
+    ModelRows expected = merged(before, source, options, update_if, whole);
     EXPECT_EQ(rows_of(result->dataset), expected)
         << key.name << ", round " << round << (whole ? "" : ", some columns") << (options.update ? ", update" : "")
-        << (options.insert ? ", insert" : "") << (options.remove ? ", remove" : "");
+        << (update_if.text ? std::string(" if ") + update_if.text : "") << (options.insert ? ", insert" : "")
+        << (options.remove ? ", remove" : "");
     EXPECT_EQ(result->dataset.version(), dataset->version() + 1);
     ++merges;
   }
@@ -263,6 +282,32 @@ TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
     EXPECT_EQ(to_json(concat(columns, collect(**stream).value()).value()),
               "[" + null + (inserted == 1 ? null : "") + R"({"id":40003,"x":-3},{"id":20000,"x":-2},{"id":7,"x":-1}])");
   }
+}
+
+// There a scan needs a request for each fragment, however small.
+TEST(MergeInsert, UsesTheIndexOfARemoteTableForAsManyKeysAsFragments) {
+  class CountingStore final : public ForwardingStore {
+   public:
+    std::atomic<int> reads = 0;
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      reads += path.parent().name() == "data";
+      return ForwardingStore::read(path, offset, into);
+    }
+  };
+  auto store = std::make_shared<CountingStore>();
+  auto columns = schema({field("id", int32())});
+  auto ids = [&](int count) {
+    std::vector<int32_t> values(count);
+    std::iota(values.begin(), values.end(), 0);
+    return RecordBatch{columns, values.size(), {make_fixed(int32(), std::move(values))}};
+  };
+  InsertOptions options{.limits = {.max_rows = 10}, .open = {.store = {.client = store}}};
+  Dataset table = insert("custom://store/many", *stream_of(columns, {ids(500)}), options).value();
+  table = create_index(table, {.column = "id"}).value();
+  store->reads = 0;
+  auto merged = merge_insert(table, ids(40), {.on = {"id"}, .update = true}).value();
+  EXPECT_EQ(merged.updated, 40u);
+  EXPECT_LT(store->reads, 10);  // these rows are in 4 of 50 fragments
 }
 
 TEST(MergeInsert, RefusesWhatItCannotDo) {

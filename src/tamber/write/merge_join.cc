@@ -87,7 +87,9 @@ std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Mer
   constexpr uint64_t kRowsForAKey = 5000;  // that a scan reads in the time of one look-up
   uint64_t rows = 0;
   for (const Fragment& fragment : *dataset.manifest()->fragments) rows += fragment.physical_rows.value_or(0);
-  if (options.remove || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey) return nullptr;
+  // On remote stores a scan also needs a request for each fragment, and a look-up hardly more than that.
+  uint64_t requests = dataset.store()->traits().remote ? dataset.manifest()->fragments->size() : 0;
+  if (options.remove || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey + requests) return nullptr;
   Expression condition{.kind = Expression::Kind::In, .args = {column(options.on[0])}};
   for (const auto& batch : source.key_values) {
     ArrayPtr keys = batch.columns[0];
@@ -100,7 +102,7 @@ std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Mer
       if (keys->is_valid(i)) condition.args.push_back(literal(keys->slice(i, 1)));
   }
   if (condition.args.size() == 1) return std::make_shared<const CandidateRows>();
-  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64, {});
+  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64 + requests, {});
   return found ? std::make_shared<const CandidateRows>(*std::move(found)) : nullptr;
 }
 
@@ -130,7 +132,7 @@ Result<MergeSource> MergeSource::make(const Schema& table, Rows& rows, const Mer
   for (const std::string& name : options.on) {
     auto at = columns->index_of(name);
     if (!at) return fail(kSchemaError, fmt::format("The key column {} is not among the new rows' columns", name));
-    source.keys.push_back(*at);
+    if (std::ranges::count(source.keys, *at) == 0) source.keys.push_back(*at);
   }
   return source;
 }
@@ -214,7 +216,7 @@ const ArrowSchemaPtr& MergeJoin::output() {
 }
 
 Result<RecordBatch> MergeJoin::match(const RecordBatch& batch) {
-  std::vector<size_t> keys(options_.on.size());
+  std::vector<size_t> keys(source_.keys.size());
   for (size_t i = 0; i < keys.size(); ++i) keys[i] = i;
   auto matches = keys_.find(batch.project(keys));
   for (auto match : matches) mark(match.known);
@@ -281,7 +283,7 @@ Result<std::vector<KeyTable::Match>> MergeJoin::find_updates(const RecordBatch& 
 Result<std::vector<uint32_t>> MergeJoin::find_lost(const RecordBatch& batch,
                                                    const std::vector<KeyTable::Match>& matches) const {
   Bitmap has_key;
-  for (size_t i = 0; i < options_.on.size(); ++i) has_key = bitmap_and(has_key, logical_validity(*batch.columns[i]));
+  for (size_t i = 0; i < source_.keys.size(); ++i) has_key = bitmap_and(has_key, logical_validity(*batch.columns[i]));
   std::vector<uint32_t> lost;
   auto match = matches.begin();
   for (uint32_t row = 0; row < batch.num_rows; ++row) {
@@ -298,7 +300,7 @@ Result<RecordBatch> MergeJoin::pair(const RecordBatch& batch, const std::vector<
   std::vector<RowRef> new_rows;
   for (auto match : matches) {
     old_rows.push_back(match.row);
-    new_rows.push_back(source_.places[match.known]);
+    if (!source_.compared.empty()) new_rows.push_back(source_.places[match.known]);
   }
   std::vector<ArrayPtr> source, target;
   for (size_t i = 0; i < source_.compared.size(); ++i) {

@@ -77,6 +77,7 @@ Result<std::vector<FragmentGroup>> group_fragments(const Dataset& dataset) {
   for (const Fragment& fragment : *dataset.manifest()->fragments)
     by_missing[TRY(missing_columns(dataset, fragment))].push_back(fragment);
   std::vector<FragmentGroup> groups;
+  if (by_missing.empty()) groups.emplace_back();  // planning checks the condition, also if there are no rows
   for (auto& [missing, fragments] : by_missing)
     groups.push_back({missing, std::make_shared<const std::vector<Fragment>>(std::move(fragments))});
   return groups;

@@ -243,6 +243,16 @@ TEST(OldTables, UpdateRowsThatLackColumns) {
             R"([{"id":1,"color":"1","price":0.5},{"id":2,"color":"2","price":null},{"id":3,"color":"a","price":1.5}])");
 }
 
+TEST(OldTables, CheckUpdatesAlsoWithoutRows) {
+  auto columns = schema({field("id", int32()), field("color", dictionary(int8(), utf8()))});
+  Dataset table = insert("memory:///none", *stream_of(columns, {}), {.version = FileVersion::Legacy}).value();
+  std::pair<std::string, std::string> values[] = {{"color", "'red'"}};
+  EXPECT_FALSE(update_rows(table, "nobody = 1", values));
+  auto updated = update_rows(table, "id = 1", values);
+  ASSERT_TRUE(updated) << updated.error().display();
+  EXPECT_EQ(updated->num_rows, 0);
+}
+
 // Each column has one dictionary for the whole table, whose keys must not come to stand for two values.
 TEST(OldTables, WritersAddValuesAtTheSameTime) {
   auto columns = schema({field("c", dictionary(int8(), utf8()))});
