@@ -22,8 +22,12 @@ struct StoredHeader {
 };
 constexpr uint32_t kMagic = 0x46535354;
 
-std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
-std::unexpected<Error> invalid() { return damaged("the input buffer is not a valid FSST compressed data"); }
+std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", std::move(what), where);
+}
+std::unexpected<Error> invalid(std::source_location where = std::source_location::current()) {
+  return damaged("the input buffer is not a valid FSST compressed data", where);
+}
 
 // Loads the next eight bytes, little-endian, padded with zeros at the end.
 uint64_t load(const uint8_t* at, const uint8_t* end) {

@@ -11,8 +11,12 @@ namespace {
 
 constexpr uint64_t kMaxRows = uint64_t(1) << 32;
 
-std::unexpected<Error> invalid(std::string what) { return fail(kInvalidInput, std::move(what)); }
-std::unexpected<Error> damaged() { return invalid("the stable row ids of a fragment are damaged"); }
+std::unexpected<Error> invalid(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kInvalidInput, std::move(what), where);
+}
+std::unexpected<Error> damaged(std::source_location where = std::source_location::current()) {
+  return invalid("the stable row ids of a fragment are damaged", where);
+}
 
 template <class T>
 Result<std::vector<uint64_t>> numbers(std::string_view bytes, uint64_t base) {

@@ -5,8 +5,8 @@
 
 namespace tamber {
 
-inline std::unexpected<Error> damaged(std::string what) {
-  return fail(kCorruptFile, "", "a page is damaged: " + std::move(what));
+inline std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", "a page is damaged: " + std::move(what), where);
 }
 
 }  // namespace tamber

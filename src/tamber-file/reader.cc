@@ -20,7 +20,9 @@ namespace tamber {
 namespace {
 
 // open() adds the path.
-std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", std::move(what), where);
+}
 
 // -- Opening ---------------------------------------------------------------------------------------------------------
 

@@ -150,9 +150,7 @@ TEST_P(Handles, ChangeTheNewestVersion) {
         ASSERT_TRUE(other.drop_index("a_idx"));
         seen = now;
         break;
-      case 8:
-        ASSERT_TRUE(table.compact_files());
-        break;
+      case 8: ASSERT_TRUE(table.compact_files()); break;
       case 9:
         ASSERT_TRUE(table.clean_up({.older_than = -1s}));
         ASSERT_EQ(table.versions()->size(), 1u);

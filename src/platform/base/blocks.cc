@@ -241,6 +241,7 @@ void* get_block(size_t size) {
 
 void put_block(void* block, size_t size) noexcept {
   if (kRecycle && size >= kSmallest) {
+    // Each thread keeps the block that it freed last. What goes on to the shared lists is the one before, if any.
     if (size <= OwnBlock::kMaxBytes && !own.ended && freed_at_end()) {
       std::swap(own.block, block);
       std::swap(own.size, size);

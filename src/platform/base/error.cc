@@ -21,9 +21,10 @@ Error Error::as(const ErrorKind& kind, std::string subject) const {
 }
 
 std::string Error::location() const {
-  // The compiler may have been given an absolute path.
   std::string_view file = where().file_name();
   if (auto source = file.rfind("/src/"); source != file.npos) file.remove_prefix(source + 5);
+  // Headers are found through a link for each library: include/tamber-io/tamber-io/scheduler.h
+  if (auto links = file.rfind("include/"); links != file.npos) file.remove_prefix(file.find('/', links + 8) + 1);
   return std::string(file) + ":" + std::to_string(where().line()) + ":" + std::to_string(where().column());
 }
 

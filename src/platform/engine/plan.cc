@@ -26,6 +26,13 @@ HelperLimit& helper_limit_for(size_t at_once) {
 using Permit = std::unique_ptr<std::atomic<size_t>, decltype([](std::atomic<size_t>* count) { --*count; })>;
 
 // The consumer and its helpers pull tasks themselves: waking a thread for each would take longer than many tasks do.
+//
+// Slots are a ring buffer: result i goes to slot i % kBatchesAhead, and taken_ <= begun_ <= taken_ + kBatchesAhead, so
+// that slot is free. Only the owner of `asking_` raises begun_, only the consumer raises taken_. `ready` hands a slot
+// over: 1 to the consumer, 0 back. Back-pressure: no task begins while enough results wait (may_begin()).
+//
+// A helper holds a permit while it runs. helper_limit_.count may exceed the limit for a moment, until who sees that
+// gives its permit back.
 class ParallelStream final : public BatchStream {
  public:
   ParallelStream(ArrowSchemaPtr schema, BatchTasksPtr tasks)

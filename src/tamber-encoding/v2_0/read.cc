@@ -12,7 +12,9 @@
 namespace tamber::v2_0 {
 namespace {
 
-std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", std::move(what), where);
+}
 
 // The pages that contain the rows. `rows` must be ascending.
 Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {

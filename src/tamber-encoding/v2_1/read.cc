@@ -12,7 +12,9 @@
 namespace tamber::v2_1 {
 namespace {
 
-std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", std::move(what), where);
+}
 
 // An array, with the levels from which its outer layers will be built.
 struct Nested {

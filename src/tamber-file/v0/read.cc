@@ -12,7 +12,9 @@
 namespace tamber::v0 {
 namespace {
 
-std::unexpected<Error> damaged(std::string what) { return fail(kCorruptFile, "", std::move(what)); }
+std::unexpected<Error> damaged(std::string what, std::source_location where = std::source_location::current()) {
+  return fail(kCorruptFile, "", std::move(what), where);
+}
 
 // Reads parts of a file; its last bytes are in memory already.
 class End {

@@ -9,8 +9,8 @@
 namespace tamber {
 namespace {
 
-std::unexpected<Error> damaged(std::string_view what) {
-  return fail(kIndexError, fmt::format("a full-text index with damaged {}", what));
+std::unexpected<Error> damaged(std::string_view what, std::source_location where = std::source_location::current()) {
+  return fail(kIndexError, fmt::format("a full-text index with damaged {}", what), where);
 }
 
 // Returns a required column without nulls.

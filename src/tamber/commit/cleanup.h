@@ -1,4 +1,4 @@
-// Cleanup (garbage collection): removes old versions, and files that no version refers to.
+// Cleanup (garbage collection, vacuum): removes old versions, and files that no version refers to.
 #pragma once
 
 #include "tamber/dataset/dataset.h"

@@ -12,6 +12,8 @@ enum class Verdict { Fine, Retry, Conflict };
 // What becomes of a write (its row) when another one was published since it read the table (that one's column). "Retry"
 // runs the write again on the newest version, "conflict" makes it fail. Rows and columns are in the order of Operation.
 //
+// The cell is a letter, which test() executes:
+//
 //   .  both can stand
 //   R  retry
 //   N  conflict

@@ -70,7 +70,8 @@ void WriterTurn::become_next() {
   if (!table_) return;
   look();
   for (bool waits = true; waits;) {
-    // The lock is not fair. So poll more often the longer this has waited.
+    // The lock is not fair, so poll more often the longer this has waited: every 8 ms at first, and every 0.5 ms after
+    // 0.6 s. But every 1 ms in the first 10 ms, since most turns are that short. take_turn() polls 16 times.
     auto waited = std::chrono::duration<double>(Clock::now() - begun_waiting_).count();
     double interval = waited < 0.01 ? 0.001 : std::clamp(0.0002 / (waited * waited), 0.0005, 0.008);
     auto last = Clock::now() + std::chrono::microseconds(static_cast<int64_t>(16e6 * interval));

@@ -15,7 +15,8 @@ namespace {
 
 using Json = nlohmann::json;
 
-// The live (not deleted) rows of these fragments.
+// The live (not deleted) rows of these fragments. Cached by version and index alone: all callers pass the fragments of
+// this version that the index covers.
 Result<RowSet> live_rows(const Dataset& dataset, const Uuid& uuid, const RoaringBitmap& fragments) {
   std::string key = fmt::format("{}/live/{}", dataset.cache_key(), to_text(uuid));
   return dataset.cache().get_or_load<RowIdTreeMap>(key, [&]() -> Result<RowIdTreeMap> {

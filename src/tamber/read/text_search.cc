@@ -277,7 +277,7 @@ class TextPlanner {
     return std::make_shared<const CombineNode>(std::move(text), std::move(inputs), limit, std::move(how));
   }
 
-  // Searches one column: by its index, and by a scan of the fragments that the index doesn't cover. A scan can only
+  // Searches one column: by its index, and by a scan of the unindexed fragments. A scan can only
   // score single matches and phrases, so `parts` is the original form of a boolean query.
   Result<PlanNodePtr> search(const std::optional<std::string>& column, TextQuery query, std::optional<uint64_t> limit,
                              const FtsQuery* parts = nullptr) const {

@@ -210,6 +210,8 @@ bool NewFiles::are_used() const {
 }
 
 Result<Dataset> NewFiles::keep_if_committed(Result<Dataset> made) {
+  // Both guards are needed. After kUnknownOutcome the version may still arrive, so looking for it proves nothing. After
+  // other errors it may exist already, if only a later step failed.
   if (!made && !made.error().is(kUnknownOutcome) && !are_used()) return made;  // the destructor removes them
   blobs_.clear();
   std::erase_if(fragments_, [&](const Fragment& one) {

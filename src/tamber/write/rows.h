@@ -45,9 +45,9 @@ class Rows {
 
   ArrowSchemaPtr schema_;
   std::vector<RecordBatch> batches_;
-  BatchStreamPtr stream_;
-  std::shared_ptr<Kept> kept_;
-  bool is_stream_ = stream_ != nullptr;
+  BatchStreamPtr stream_;                // null once it is read
+  std::shared_ptr<Kept> kept_;           // what the stream brings, after keep()
+  bool is_stream_ = stream_ != nullptr;  // otherwise the rows are in batches_
   bool trusted_ = false;
 };
 
