@@ -21,7 +21,7 @@ case $kind in
   check) options=(-DCMAKE_CXX_FLAGS="-O1 -g1"
                   -DTAMBER_SANITIZE=address,signed-integer-overflow,shift,integer-divide-by-zero,bounds,bool,enum) ;;
   thread) options=(-DCMAKE_CXX_FLAGS="-O1 -g1" -DTAMBER_SANITIZE=thread) ;;
-  example) source=examples; options=(-DCMAKE_BUILD_TYPE=Release) ;;
+  example) source=examples; options=(-DCMAKE_CXX_FLAGS="-O2 -g1 -DNDEBUG" -DTAMBER_SAME_TREE=ON) ;;
   *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
 esac
 mkdir -p "${tree%/*}"

@@ -61,8 +61,9 @@ test('threads and memory that a burst of work needed go, while a little work goe
   collectGarbage();  // the results are not needed any more
   const busyMemory = resident();
   assert.ok(busyThreads > 4);
-  // A busy machine takes longer to do this little work, and needs more threads for it.
-  const many = () => threads() > busyThreads / 2 || resident() > busyMemory - 100;
+  // A busy machine takes longer to do this little work, and needs more threads for it. Some 400 MiB are left, and at least
+  // 100 more if the blocks that the addon keeps for reuse stay.
+  const many = () => threads() > busyThreads / 2 || resident() > 500;
   for (let end = Date.now() + 120_000; many() && Date.now() < end; await wait(50)) await tamber.tableCountRows.call(table, null);
   assert.ok(!many(), `${threads()} of ${busyThreads} threads and ${resident()} of ${busyMemory} MiB are left`);
 });

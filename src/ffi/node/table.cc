@@ -65,7 +65,7 @@ Result<std::optional<std::string>> condition(const Call& call, size_t i) {
 
 // Ends a search early if its result would be too large for a Buffer or for the machine's memory.
 Result<db::SearchResult> find(db::Table& table, const db::SearchRequest& request, uint64_t buffer_limit) {
-  uint64_t memory = machine_memory() / 4 * 3;
+  uint64_t memory = machine_memory() / 2;  // the program around us needs some, too
   auto found = table.find(request, std::min(buffer_limit, memory));
   if (found || !found.error().is(db::kResultTooLarge)) return found;
   if (buffer_limit < memory)
