@@ -94,8 +94,8 @@ class BitmapIndex final : public Index {
       if (!addresses)
         return fail(kIndexError, fmt::format("the index in {} has whole fragments", index_.folder_.path.text()));
       size_t count = addresses->size();
-      return RecordBatch{
-          schema_, count, {TRY(Datum::value(key_).expand(count)), make_fixed(uint64(), *std::move(addresses))}};
+      ArrayPtr keys = TRY(Datum::value(key_).expand(count));
+      return RecordBatch{schema_, count, {std::move(keys), make_fixed(uint64(), *std::move(addresses))}};
     }
 
    private:
