@@ -14,6 +14,7 @@ struct MemoryLimit {
 inline constexpr MemoryLimit kCacheLimit{size_t(1) << 30, 8};          // the cache, without TAMBER_CACHE_SIZE
 inline constexpr MemoryLimit kSortLimit{size_t(100) << 20, 16};        // a query, without TAMBER_MEM_POOL_SIZE
 inline constexpr MemoryLimit kIndexBuildLimit{size_t(160) << 20, 16};  // an index build
+inline constexpr MemoryLimit kTrainingLimit{size_t(8) << 30, 8};       // the vectors that a vector index learns from
 inline constexpr MemoryLimit kAllSortsLimit{size_t(8) << 30, 8};       // all queries and index builds together
 inline constexpr MemoryLimit kReadAheadLimit{size_t(32) << 20, 32};    // prefetched batches of a scan
 inline constexpr MemoryLimit kWriterLimit{size_t(64) << 20, 32};       // a data file that is being written

@@ -6,6 +6,7 @@
 
 #include "platform/arrow/list.h"
 #include "platform/base/log.h"
+#include "platform/base/memory_limits.h"
 #include "platform/engine/sort.h"
 #include "tamber-core/projection.h"
 #include "tamber-index/vector/flat.h"
@@ -344,6 +345,11 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   size_t for_centroids = trained ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
   size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
+  // Small machines have room for fewer, but with less than 40 vectors each, centroids and codewords are poor.
+  auto type = TRY(vector_type(rows.rows->schema()->fields[0]->type));
+  size_t width = type.dimension * std::max(*byte_width(*type.item), floats_per_item(type.item->id) * sizeof(float));
+  size_t least = 40 * std::max<size_t>(params.partitions, 256);
+  count = std::min(count, std::max(kTrainingLimit.bytes() / width, least));
   auto sample = TRY(log_step(log_target::kIvf, fmt::format("Loading training data for IVF. Sample size: {}", count),
                              "Finished loading training data", [&] { return rows.sample(count); }));
   ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;

@@ -348,6 +348,23 @@ TEST(VectorIndex, LearnsBesideVectorsThatAreFarAway) {
     }
 }
 
+// Of vectors that take 32 MB each, no machine has room for the usual sample.
+TEST(VectorIndex, LearnsFromFewerVectorsIfTheyAreLarge) {
+  auto sample_size = [](int32_t dimension) {
+    uint64_t asked = 0;
+    auto vectors = field("vector", fixed_size_list(item_field(float32()), dimension));
+    IndexedRows rows{10'000'000, rows_in_memory(schema({vectors, row_id_field()}), {}),
+                     [&](uint64_t count) -> Result<ArrayPtr> {
+                       asked = count;
+                       return fail(kInternal, "");
+                     }};
+    EXPECT_FALSE(build_vector_index(rows, VectorParams{.partitions = 1000, .sub_vectors = 8}, new_folder(), {}));
+    return asked;
+  };
+  EXPECT_EQ(sample_size(8), 256'000);
+  EXPECT_EQ(sample_size(8'000'000), 40'000);
+}
+
 TEST(VectorIndex, PutsRowsWhereItIsTold) {
   auto batch = heaps(float32(), kRows, 1);
   auto folder = new_folder();
