@@ -244,6 +244,7 @@ test('failures say what is wrong', async (t) => {
     [() => createTable(database, 't', items), /^Table 't' already exists$/],
     [() => createTable(database, 'a b', items), /^Invalid table name \("a b"\): Table names can only contain/],
     [() => createTable(database, '', items), /^Invalid table name \(""\): Table names cannot be empty strings$/],
+    [() => createTable(database, '.tmpx', items), /^Invalid table name \(".tmpx"\): Table names cannot begin with ".tmp"$/],
     [() => addRows(table, [{ id: 'text' }]), /Append with different schema: /],
     [() => search(table, { _filter: 'id =' }), /^tamber error: /],
     [() => search(table, { _select: ['nope'] }), /nope/],

@@ -150,6 +150,8 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
                                                       const CreateTableOptions& options) {
   return reported([&]() -> Result<std::shared_ptr<Table>> {
     std::string uri = TRY(table_uri(name));
+    // Temporary files and removed folders have such names: the next connection would delete the table.
+    if (name.starts_with(".tmp")) return fail(kInvalidTableName, name, "Table names cannot begin with \".tmp\"");
     WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
                      : options.mode == CreateMode::Append  ? WriteMode::Append
                                                            : WriteMode::Create;
