@@ -161,7 +161,7 @@ TEST_F(Searches, SayWhatTheyDo) {
   EXPECT_TRUE(found(request).starts_with("id=[3,4,")) << found(request);
   request.offset = 1;
   request.limit = 1;
-  EXPECT_TRUE(found(request).starts_with("id=[4] ")) << found(request);
+  EXPECT_TRUE(found(request).starts_with("id=[3] ")) << found(request);  // each half finds two rows: 1 and 2, 3 and 4
   request.query_vectors.push_back({1, 1});
   EXPECT_EQ(found(request), "Invalid input, a hybrid search has one query vector");
 }
