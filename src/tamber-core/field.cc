@@ -141,16 +141,16 @@ Result<Field> Field::project(const Field& other, OnTypeMismatch on_mismatch) con
     return fail(kSchemaError, fmt::format("Attempt to project field by different names: {} and {}", name, other.name));
   TypeId mine = type_id(), theirs = other.type_id();
   if (mine == theirs && (mine == TypeId::Struct || is_list(mine))) {
-    std::vector<Field> kept;
+    std::vector<Field> projected_children;
     for (const auto& wanted : other.children) {
-      const Field* found = is_list(mine) ? &children[0] : child(wanted.name);
-      if (!found)
+      const Field* own_child = is_list(mine) ? &children[0] : child(wanted.name);
+      if (!own_child)
         return fail(kSchemaError,
                     fmt::format("Attempt to project non-existed field: {} on {}", wanted.name, display()));
-      kept.push_back(TRY(found->project(wanted, on_mismatch)));
+      projected_children.push_back(TRY(own_child->project(wanted, on_mismatch)));
     }
     Field result = *this;
-    result.children = std::move(kept);
+    result.children = std::move(projected_children);
     return result;
   }
   if (mine == theirs && *type_ == *other.type_) return *this;
@@ -165,27 +165,27 @@ Result<Field> Field::project(const Field& other, OnTypeMismatch on_mismatch) con
 std::optional<Field> Field::project(const std::unordered_set<int32_t>& ids, bool include_all_children) const {
   bool selected = ids.contains(id);
   if (selected && include_all_children) return *this;
-  std::vector<Field> kept;
+  std::vector<Field> selected_children;
   for (const auto& child : children)
-    if (auto projected = child.project(ids, include_all_children)) kept.push_back(*std::move(projected));
-  if (kept.empty()) return selected ? std::optional(*this) : std::nullopt;
+    if (auto projected = child.project(ids, include_all_children)) selected_children.push_back(*std::move(projected));
+  if (selected_children.empty()) return selected ? std::optional(*this) : std::nullopt;
   Field result = *this;
-  result.children = std::move(kept);
+  result.children = std::move(selected_children);
   return result;
 }
 
 std::optional<Field> Field::exclude(const Field& other) const {
-  std::vector<Field> kept;
+  std::vector<Field> remaining_children;
   for (const auto& mine : children) {
     if (auto theirs = other.child(mine.name)) {
-      if (auto rest = mine.exclude(*theirs)) kept.push_back(*std::move(rest));
+      if (auto rest = mine.exclude(*theirs)) remaining_children.push_back(*std::move(rest));
     } else {
-      kept.push_back(mine);
+      remaining_children.push_back(mine);
     }
   }
-  if (kept.empty()) return std::nullopt;
+  if (remaining_children.empty()) return std::nullopt;
   Field result = *this;
-  result.children = std::move(kept);
+  result.children = std::move(remaining_children);
   return result;
 }
 

@@ -151,14 +151,14 @@ void RowIdSequence::append(const RowIdSequence& other, uint64_t begin, uint64_t 
 }
 
 RowIdSequence RowIdSequence::without(const RoaringBitmap& rows) const {
-  RowIdSequence left;
+  RowIdSequence remaining_rows;
   std::optional<uint32_t> segment;  // segment of the last run with rows left
   for (size_t i = 0; i < runs_.size(); ++i) {
     const Run& run = runs_[i];
     uint64_t at = run.row;
     auto keep = [&](uint64_t end) {
       if (at == end) return;
-      left.append(run.id + (at - run.row), end - at, segment == run.segment);
+      remaining_rows.append(run.id + (at - run.row), end - at, segment == run.segment);
       segment = run.segment;
     };
     rows.for_each(run.row, end_of(i), [&](uint32_t row) {
@@ -167,7 +167,7 @@ RowIdSequence RowIdSequence::without(const RoaringBitmap& rows) const {
     });
     keep(end_of(i));
   }
-  return left;
+  return remaining_rows;
 }
 
 Result<RowIdSequence> read_row_ids(std::string_view bytes) {

@@ -94,10 +94,10 @@ void RowIdTreeMap::remove(uint64_t address) {
 }
 
 void RowIdTreeMap::retain_fragments(std::span<const uint32_t> fragments) {
-  std::map<uint32_t, FragmentRows> kept;
+  std::map<uint32_t, FragmentRows> retained_fragments;
   for (uint32_t fragment : fragments)
-    if (auto node = fragments_.extract(fragment)) kept.insert(std::move(node));
-  fragments_ = std::move(kept);
+    if (auto node = fragments_.extract(fragment)) retained_fragments.insert(std::move(node));
+  fragments_ = std::move(retained_fragments);
 }
 
 const FragmentRows* RowIdTreeMap::find(uint32_t fragment) const {

@@ -35,21 +35,22 @@ class RowMoves::Step {
 
 RowMoves::Step::Step(Compaction compaction) : compaction_(std::move(compaction)) {
   uint64_t place = 0;
-  for (auto& [fragment, kept] : compaction_.kept.fragments()) {
-    uint64_t count = kept.rows.size();
-    Kept& one = kept_.emplace_back(fragment, place, place + count);
+  for (auto& [fragment, kept_rows] : compaction_.kept.fragments()) {
+    uint64_t count = kept_rows.rows.size();
+    Kept& entry = kept_.emplace_back(fragment, place, place + count);
     place += count;
-    one.gapless = kept.rows.contains_range(0, count);
+    entry.gapless = kept_rows.rows.contains_range(0, count);
     // Offsets come from files and may be huge: don't allocate a bitmap for sparse ones.
-    if (one.gapless || kept.rows.rank(static_cast<uint32_t>(std::min<uint64_t>(256 * count, UINT32_MAX))) < count)
+    if (entry.gapless ||
+        kept_rows.rows.rank(static_cast<uint32_t>(std::min<uint64_t>(256 * count, UINT32_MAX))) < count)
       continue;
-    kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
-      if (offset / 64 >= one.rows.size()) one.rows.resize(offset / 64 + 1);
-      one.rows[offset / 64] |= uint64_t(1) << offset % 64;
+    kept_rows.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+      if (offset / 64 >= entry.rows.size()) entry.rows.resize(offset / 64 + 1);
+      entry.rows[offset / 64] |= uint64_t(1) << offset % 64;
     });
     uint32_t before = 0;
-    for (uint64_t word : one.rows) {
-      one.before.push_back(before);
+    for (uint64_t word : entry.rows) {
+      entry.before.push_back(before);
       before += std::popcount(word);
     }
   }
@@ -67,17 +68,17 @@ const RowMoves::Step::Kept* RowMoves::Step::find(uint32_t fragment) const {
 }
 
 uint64_t RowMoves::Step::now(uint64_t row) const {
-  const Kept* kept = find(fragment_of(row));
-  if (!kept) return row;
+  const Kept* entry = find(fragment_of(row));
+  if (!entry) return row;
   uint32_t offset = offset_of(row), word = offset / 64;
-  if (kept->gapless) return offset < kept->end - kept->begin ? written_at(kept->begin + offset) : kNoRow;
-  if (kept->rows.empty()) {
-    const RoaringBitmap& rows = compaction_.kept.find(kept->fragment)->rows;
-    return rows.contains(offset) ? written_at(kept->begin + rows.rank(offset) - 1) : kNoRow;
+  if (entry->gapless) return offset < entry->end - entry->begin ? written_at(entry->begin + offset) : kNoRow;
+  if (entry->rows.empty()) {
+    const RoaringBitmap& rows = compaction_.kept.find(entry->fragment)->rows;
+    return rows.contains(offset) ? written_at(entry->begin + rows.rank(offset) - 1) : kNoRow;
   }
-  if (word >= kept->rows.size() || !(kept->rows[word] >> offset % 64 & 1)) return kNoRow;
-  uint64_t below = kept->rows[word] & ((uint64_t(1) << offset % 64) - 1);
-  return written_at(kept->begin + kept->before[word] + std::popcount(below));
+  if (word >= entry->rows.size() || !(entry->rows[word] >> offset % 64 & 1)) return kNoRow;
+  uint64_t below = entry->rows[word] & ((uint64_t(1) << offset % 64) - 1);
+  return written_at(entry->begin + entry->before[word] + std::popcount(below));
 }
 
 uint64_t RowMoves::Step::written_at(uint64_t place) const {
@@ -97,29 +98,29 @@ void RowMoves::Step::insert_written(uint64_t begin, uint64_t end, RowIdTreeMap& 
 void RowMoves::Step::to_new(RowIdTreeMap& rows) const {
   RowIdTreeMap moved;
   std::vector<uint64_t> single;
-  std::vector<uint32_t> left;  // fragments replaced by the compaction
+  std::vector<uint32_t> replaced_fragments;
   // Bitmap indexes call this for each value, so the cost must depend only on the size of the set.
-  for (const auto& [fragment, found] : rows.fragments()) {
+  for (const auto& [fragment, fragment_rows] : rows.fragments()) {
     const Kept* place = find(fragment);
     if (!place) continue;
-    left.push_back(fragment);
-    const FragmentRows& kept = *compaction_.kept.find(fragment);
-    if (found.is_all() || found == kept) {
+    replaced_fragments.push_back(fragment);
+    const FragmentRows& kept_rows = *compaction_.kept.find(fragment);
+    if (fragment_rows.is_all() || fragment_rows == kept_rows) {
       insert_written(place->begin, place->end, moved);
       continue;
     }
     auto add = [&, fragment = fragment](uint32_t offset) {
       if (uint64_t row = now(row_address(fragment, offset)); row != kNoRow) single.push_back(row);
     };
-    if (found.inverted) {
-      RoaringBitmap rest = kept.rows;
-      rest -= found.rows;
+    if (fragment_rows.inverted) {
+      RoaringBitmap rest = kept_rows.rows;
+      rest -= fragment_rows.rows;
       rest.for_each(0, uint64_t(1) << 32, add);
     } else {
-      found.rows.for_each(0, uint64_t(1) << 32, add);
+      fragment_rows.rows.for_each(0, uint64_t(1) << 32, add);
     }
   }
-  for (uint32_t fragment : left) rows.remove_fragment(fragment);
+  for (uint32_t fragment : replaced_fragments) rows.remove_fragment(fragment);
   moved |= RowIdTreeMap(single);
   rows |= moved;
 }
@@ -135,14 +136,14 @@ void RowMoves::Step::add_old(RowIdTreeMap& rows) const {
       all &= found && found->is_all();
     }
     if (!any) continue;
-    const FragmentRows& kept = *compaction_.kept.find(place.fragment);
+    const FragmentRows& kept_rows = *compaction_.kept.find(place.fragment);
     if (all) {
-      old.insert(place.fragment, kept);
+      old.insert(place.fragment, kept_rows);
       continue;
     }
     std::vector<uint32_t> offsets;
     uint64_t at = place.begin;
-    kept.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
+    kept_rows.rows.for_each(0, uint64_t(1) << 32, [&](uint32_t offset) {
       if (rows.contains(written_at(at++))) offsets.push_back(offset);
     });
     old.insert(place.fragment, {RoaringBitmap(offsets), false});

@@ -37,13 +37,13 @@ class Finder {
 };
 
 // Follows a dotted path down the nested fields.
-bool descend(const std::vector<Field>& fields, std::string_view path, std::vector<const Field*>& found) {
+bool descend(const std::vector<Field>& fields, std::string_view path, std::vector<const Field*>& fields_on_path) {
   for (size_t dot = path.find('.');; dot = path.find('.', dot + 1)) {
     bool last = dot == path.npos;
     if (auto field = find(fields, path.substr(0, dot))) {
-      found.push_back(field);
-      if (last || descend(field->children, path.substr(dot + 1), found)) return true;
-      found.pop_back();
+      fields_on_path.push_back(field);
+      if (last || descend(field->children, path.substr(dot + 1), fields_on_path)) return true;
+      fields_on_path.pop_back();
     }
     if (last) return false;
   }
@@ -93,13 +93,13 @@ bool same_fields(const std::vector<Field>& fields, const std::vector<Field>& exp
     if (!find(expected, field.name)) return false;
   const Field* last = nullptr;
   for (const auto& wanted : expected) {
-    auto found = std::ranges::find(fields | std::views::reverse, wanted.name, &Field::name);
-    if (found == fields.rend()) {
+    auto field = std::ranges::find(fields | std::views::reverse, wanted.name, &Field::name);
+    if (field == fields.rend()) {
       if (!options.allow_missing_if_nullable || !wanted.may_be_missing()) return false;
       continue;
     }
-    if (!found->matches(wanted, options) || (!options.ignore_field_order && last && &*found < last)) return false;
-    last = &*found;
+    if (!field->matches(wanted, options) || (!options.ignore_field_order && last && &*field < last)) return false;
+    last = &*field;
   }
   return true;
 }
@@ -128,22 +128,22 @@ std::vector<std::string> differences(const std::vector<Field>& fields, const std
 
   for (auto [field, wanted] : pairs) {
     std::string name = qualified(*wanted);
-    std::vector<std::string> found;
+    std::vector<std::string> mismatches;
     if (options.compare_field_ids && field->id != wanted->id)
-      found.push_back(fmt::format("`{}` should have id {} but id was {}", name, wanted->id, field->id));
+      mismatches.push_back(fmt::format("`{}` should have id {} but id was {}", name, wanted->id, field->id));
     if (field->logical_type() != wanted->logical_type())
-      found.push_back(
+      mismatches.push_back(
           fmt::format("`{}` should have type {} but type was {}", name, wanted->logical_type(), field->logical_type()));
     if (!nullability_fits(*field, *wanted, options))
-      found.push_back(
+      mismatches.push_back(
           fmt::format("`{}` should have nullable={} but nullable={}", name, wanted->nullable, field->nullable));
     if (options.compare_dictionary && !same_dictionary(*field, *wanted))
-      found.push_back(fmt::format("dictionary for `{}` did not match expected dictionary", name));
+      mismatches.push_back(fmt::format("dictionary for `{}` did not match expected dictionary", name));
     if (options.compare_metadata && field->metadata != wanted->metadata)
-      found.push_back(fmt::format("metadata for `{}` did not match expected metadata", name));
+      mismatches.push_back(fmt::format("metadata for `{}` did not match expected metadata", name));
     if (auto below = differences(field->children, wanted->children, options, name); !below.empty())
-      found.push_back(fmt::format("`{}` had mismatched children: {}", name, fmt::join(below, ", ")));
-    if (!found.empty()) texts.push_back(fmt::format("{}", fmt::join(found, ", ")));
+      mismatches.push_back(fmt::format("`{}` had mismatched children: {}", name, fmt::join(below, ", ")));
+    if (!mismatches.empty()) texts.push_back(fmt::format("{}", fmt::join(mismatches, ", ")));
   }
   return texts;
 }
@@ -226,21 +226,21 @@ ColumnPath Schema::exact_path(std::string_view path) const {
 }
 
 std::vector<const Field*> Schema::path_to(std::string_view path) const {
-  std::vector<const Field*> found;
-  descend(fields, path, found);
-  return found;
+  std::vector<const Field*> fields_on_path;
+  descend(fields, path, fields_on_path);
+  return fields_on_path;
 }
 
 std::vector<const Field*> Schema::path_to(const ColumnPath& path) const {
-  std::vector<const Field*> found;
+  std::vector<const Field*> fields_on_path;
   const std::vector<Field>* level = &fields;
   for (auto& name : path) {
     auto next = find(*level, name);
     if (!next) return {};
-    found.push_back(next);
+    fields_on_path.push_back(next);
     level = &next->children;
   }
-  return found;
+  return fields_on_path;
 }
 
 std::vector<const Field*> Schema::path_to(int32_t id) const {

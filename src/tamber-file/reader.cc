@@ -293,11 +293,11 @@ std::optional<FileBatch> FileRead::next(uint32_t max_rows) {
                        return plan->decode(std::span(plan->offsets).subspan(begin, rows), begin);
                      }};
   std::vector<RowRange> ranges;
-  for (uint64_t left = rows; left > 0;) {
+  for (uint64_t remaining_rows = rows; remaining_rows > 0;) {
     const RowRange& range = plan_->ranges[range_];
-    uint64_t from = range.begin + in_range_, count = std::min(left, range.end - from);
+    uint64_t from = range.begin + in_range_, count = std::min(remaining_rows, range.end - from);
     if (count > 0) ranges.push_back({from, from + count});
-    left -= count;
+    remaining_rows -= count;
     in_range_ += count;
     if (from + count == range.end) {
       ++range_;

@@ -26,10 +26,10 @@ constexpr ErrorKind kConditionError{"Condition", "{message}", ErrorDomain::Store
 
 // The value of an attribute, which is stored as {type: value}.
 std::optional<std::string> value_of(const Json& item, const char* name, const char* type) {
-  auto found = item.find(name);
-  if (found == item.end() || !found->is_object()) return std::nullopt;
-  auto value = found->find(type);
-  return value != found->end() && value->is_string() ? std::optional(value->get<std::string>()) : std::nullopt;
+  auto attribute = item.find(name);
+  if (attribute == item.end() || !attribute->is_object()) return std::nullopt;
+  auto value = attribute->find(type);
+  return value != attribute->end() && value->is_string() ? std::optional(value->get<std::string>()) : std::nullopt;
 }
 
 std::optional<uint64_t> number_of(const std::optional<std::string>& text) {
@@ -172,14 +172,14 @@ class DynamoManifestStore final : public ExternalManifestStore {
     question["TableName"] = options_.table;
     std::string body = question.dump();
     auto request = [&]() -> Result<HttpRequest> {
-      HttpRequest made{.method = "POST",
+      HttpRequest post{.method = "POST",
                        .url = options_.endpoint + "/",
                        .headers = {{"Content-Type", "application/x-amz-json-1.0"},
                                    {"X-Amz-Target", fmt::format("DynamoDB_20120810.{}", operation)}},
                        .body = bytes_of(body)};
-      sign_aws(made, TRY(options_.credentials()), options_.region, "dynamodb", to_hex(sha256(made.body)),
+      sign_aws(post, TRY(options_.credentials()), options_.region, "dynamodb", to_hex(sha256(post.body)),
                std::chrono::system_clock::now());
-      return made;
+      return post;
     };
     constexpr std::chrono::milliseconds kFirstWait(100), kLongestWait(10'000);
     auto last = std::chrono::steady_clock::now() + options_.retries.timeout;

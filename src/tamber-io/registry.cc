@@ -52,30 +52,30 @@ Result<StoreLocation> ObjectStoreRegistry::resolve(std::string_view location, co
   } else if (place == "memory") {
     path = path_of_text(url->host + url->path);
   } else {
-    auto found = std::ranges::find(cloud_stores(), place, &CloudStore::scheme);
-    if (found == cloud_stores().end()) {
+    auto cloud_store = std::ranges::find(cloud_stores(), place, &CloudStore::scheme);
+    if (cloud_store == cloud_stores().end()) {
       std::string schemes = "file, file-object-store, memory";
       for (const CloudStore& store : cloud_stores()) schemes += fmt::format(", {}", store.scheme);
       return fail(kInvalidInput,
                   fmt::format("No object store provider found for scheme: '{}'\nValid schemes: {}", place, schemes));
     }
-    cloud = &*found;
+    cloud = &*cloud_store;
     path = path_of_text(std::exchange(url->path, {}));
     place = url->text();
   }
 
   std::unique_lock lock(mutex_);
-  auto known = [&] {
+  auto existing_store = [&] {
     auto found = stores_.find({place, options});
     return found == stores_.end() ? nullptr : found->second.store.lock();
   };
-  auto store = known();
+  auto store = existing_store();
   if (!store && cloud) {
     // connect() may send requests, so release the lock. If several threads connect at once, the first one's store wins.
     lock.unlock();
     auto connected = TRY(cloud->connect(*url, options));
     lock.lock();
-    store = known();
+    store = existing_store();
     if (!store) store = std::move(connected);
   } else if (!store) {
     auto client = options.client ? options.client : place == "memory" ? memory_ : make_local_store();

@@ -136,14 +136,14 @@ class ReadQueue {
   // Starts as many pieces as there are slots. One piece of the request `mine` is returned, for the caller to read
   // itself instead of waiting.
   std::shared_ptr<ReadPiece> begin_reads(const ReadRequest* mine = nullptr) {
-    std::shared_ptr<ReadPiece> kept;
+    std::shared_ptr<ReadPiece> own_piece;
     while (auto piece = next()) {
-      if (&piece->request == mine && !kept)
-        kept = std::move(piece);
+      if (&piece->request == mine && !own_piece)
+        own_piece = std::move(piece);
       else
         begin(std::move(piece));
     }
-    return kept;
+    return own_piece;
   }
 
   void read(ReadPiece& piece) {

@@ -163,10 +163,10 @@ void Centroids::sum_items(const float* vector, float* to, Add add) const {
       for (size_t p = 0; p < 2 * kCount; ++p)
         sums[p] = add(item, _mm256_loadu_ps(panels + (p / 2 * dimension_ + i) * kPanel + p % 2 * 8), sums[p]);
     }
-    float found[kCount * kPanel];
-    for (size_t p = 0; p < 2 * kCount; ++p) _mm256_storeu_ps(found + p * 8, sums[p]);
+    float centroid_sums[kCount * kPanel];
+    for (size_t p = 0; p < 2 * kCount; ++p) _mm256_storeu_ps(centroid_sums + p * 8, sums[p]);
     size_t end = std::min(count_, c + kCount * kPanel);
-    std::copy_n(found, end - c, to + c);
+    std::copy_n(centroid_sums, end - c, to + c);
     c = end;
   };
   while (c + kPanels * kPanel <= padded_) some(std::integral_constant<size_t, kPanels>());

@@ -258,11 +258,12 @@ struct QueryVector::Kernels {
   template <class Element>
   static Compare choose(DistanceType type, size_t dimension, SummationOrder sums) {
     if constexpr (kSingles<Element>) {
-      bool one = sums == SummationOrder::Rows && dimension == 8, two = sums == SummationOrder::Rows && dimension == 16;
-      if (type == DistanceType::L2 && one) return short_l2<Element, 8>;
-      if (type == DistanceType::L2 && two) return short_l2<Element, 16>;
-      if (type == DistanceType::Cosine && one) return short_cosine<Element, 8>;
-      if (type == DistanceType::Cosine && two) return short_cosine<Element, 16>;
+      bool short_8 = sums == SummationOrder::Rows && dimension == 8,
+           short_16 = sums == SummationOrder::Rows && dimension == 16;
+      if (type == DistanceType::L2 && short_8) return short_l2<Element, 8>;
+      if (type == DistanceType::L2 && short_16) return short_l2<Element, 16>;
+      if (type == DistanceType::Cosine && short_8) return short_cosine<Element, 8>;
+      if (type == DistanceType::Cosine && short_16) return short_cosine<Element, 16>;
     }
     if constexpr (std::is_same_v<Number<Element>, float>) {
       if (sums == SummationOrder::Fast && type == DistanceType::L2) return fast_l2<Element>;

@@ -85,11 +85,11 @@ class DistanceNode final : public MapNode {
         std::ranges::sort(rows);
       }
       if (rows.empty()) return none;
-      std::vector<float> kept;
-      for (uint32_t row : rows) kept.push_back(distances[row]);
-      bound->add(kept);
+      std::vector<float> nearest_distances;
+      for (uint32_t row : rows) nearest_distances.push_back(distances[row]);
+      bound->add(nearest_distances);
       RecordBatch result = TRY(take(batch.project(others), rows));
-      result.columns.push_back(make_fixed(float32(), std::move(kept)));
+      result.columns.push_back(make_fixed(float32(), std::move(nearest_distances)));
       result.schema = none.schema;
       return result;
     };

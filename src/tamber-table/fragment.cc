@@ -21,16 +21,16 @@ size_t memory_size(const Fragment& fragment) {
 }
 
 Result<std::optional<FileVersion>> infer_file_version(const std::vector<Fragment>& fragments) {
-  std::optional<FileVersion> found;
+  std::optional<FileVersion> common_version;
   for (const auto& fragment : fragments)
     for (const auto& file : fragment.files) {
       FileVersion version = TRY(file_version(file.version));
-      if (!found) found = version;
-      if (version != *found)
+      if (!common_version) common_version = version;
+      if (version != *common_version)
         return fail(kInvalidInput, fmt::format("All data files must have the same version.  Detected both {} and {}",
-                                               to_text(*found), to_text(version)));
+                                               to_text(*common_version), to_text(version)));
     }
-  return found;
+  return common_version;
 }
 
 }  // namespace tamber

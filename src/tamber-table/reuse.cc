@@ -47,13 +47,13 @@ std::string write_rows(const RowIdTreeMap& rows) {
 RoaringBitmap fragments_now(RoaringBitmap fragments, const PendingCompactions& pending) {
   for (auto& version : pending.versions())
     for (auto& group : version.groups()) {
-      int found = 0;
+      int num_contained = 0;
       for (auto& old : group.old_fragments()) {
-        found += fragments.contains(static_cast<uint32_t>(old.id()));
+        num_contained += fragments.contains(static_cast<uint32_t>(old.id()));
         fragments.remove(static_cast<uint32_t>(old.id()));
       }
-      if (found == 0 || found < group.old_fragments_size()) continue;
-      for (auto& made : group.new_fragments()) fragments.insert(static_cast<uint32_t>(made.id()));
+      if (num_contained == 0 || num_contained < group.old_fragments_size()) continue;
+      for (auto& fragment : group.new_fragments()) fragments.insert(static_cast<uint32_t>(fragment.id()));
     }
   return fragments;
 }
@@ -120,16 +120,18 @@ Result<std::vector<Compaction>> compactions(const PendingCompactions& pending) {
   for (auto& version : pending.versions()) {
     std::vector<Compaction> groups;
     for (auto& group : version.groups()) {
-      Compaction& one = groups.emplace_back(TRY(read_rows(group.changed_row_addrs())));
-      uint64_t kept = 0, written = 0;
-      for (auto& [fragment, rows] : one.kept.fragments()) kept += rows.rows.size();
-      for (auto& made : group.new_fragments()) {
-        one.written.push_back({static_cast<uint32_t>(made.id()), static_cast<uint32_t>(made.physical_rows())});
-        written += made.physical_rows();
+      Compaction& compaction = groups.emplace_back(TRY(read_rows(group.changed_row_addrs())));
+      uint64_t kept_rows = 0, written_rows = 0;
+      for (auto& [fragment, rows] : compaction.kept.fragments()) kept_rows += rows.rows.size();
+      for (auto& fragment : group.new_fragments()) {
+        compaction.written.push_back(
+            {static_cast<uint32_t>(fragment.id()), static_cast<uint32_t>(fragment.physical_rows())});
+        written_rows += fragment.physical_rows();
       }
-      if (kept != written)
-        return fail(kIndexError, fmt::format("a compaction is recorded to have made {} rows of {}", written, kept));
-      if (kept == 0) groups.pop_back();
+      if (kept_rows != written_rows)
+        return fail(kIndexError,
+                    fmt::format("a compaction is recorded to have made {} rows of {}", written_rows, kept_rows));
+      if (kept_rows == 0) groups.pop_back();
     }
     // Merge adjacent groups: remapping rows is faster with fewer groups.
     auto first = [](const Compaction& one) { return one.kept.fragments().begin()->first; };
@@ -150,7 +152,7 @@ RoaringBitmap written_fragments(const PendingCompactions& pending) {
   RoaringBitmap fragments;
   for (auto& version : pending.versions())
     for (auto& group : version.groups())
-      for (auto& made : group.new_fragments()) fragments.insert(static_cast<uint32_t>(made.id()));
+      for (auto& fragment : group.new_fragments()) fragments.insert(static_cast<uint32_t>(fragment.id()));
   return fragments;
 }
 
@@ -174,13 +176,13 @@ PendingCompactions merge_pending(const PendingCompactions& before, const Pending
     for (auto& version : pending.versions()) texts.insert(version.SerializeAsString());
     return texts;
   };
-  std::set<std::string> known = texts(before), kept = texts(ours);
+  std::set<std::string> texts_before = texts(before), our_texts = texts(ours);
   PendingCompactions joined;
   for (auto& version : theirs.versions())
-    if (std::string text = version.SerializeAsString(); !known.contains(text) || kept.contains(text))
+    if (std::string text = version.SerializeAsString(); !texts_before.contains(text) || our_texts.contains(text))
       *joined.add_versions() = version;
   for (auto& version : ours.versions())
-    if (!known.contains(version.SerializeAsString())) *joined.add_versions() = version;
+    if (!texts_before.contains(version.SerializeAsString())) *joined.add_versions() = version;
   return joined;
 }
 

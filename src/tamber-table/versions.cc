@@ -158,11 +158,11 @@ Result<ManifestLocation> Versions::latest_in_store() const {
       for (auto& text : TRY(store_->read_directory(folder)))
         if (auto name = parse_manifest_name(text); name && (!newest || name->version > newest->version)) newest = name;
       if (!newest) break;
-      auto found = look_up(*newest);
-      if (found)
-        latest = *std::move(found);
-      else if (!found.error().is(kNotFound))
-        return std::unexpected(std::move(found).error());
+      auto location = look_up(*newest);
+      if (location)
+        latest = *std::move(location);
+      else if (!location.error().is(kNotFound))
+        return std::unexpected(std::move(location).error());
     }
   }
   if (!latest) return fail(kNotFound, folder.text());
@@ -190,19 +190,19 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
   if (!manifest_store) return find_in_store(version, scheme);
   if (auto entry = TRY(manifest_store->find(base_.text(), version))) return complete(*std::move(entry));
   // Published by a writer without the manifest store: add it there.
-  auto found = TRY(find_in_store(version, scheme));
-  auto told = manifest_store->insert(base_.text(), {version, found.path, found.size, found.etag});
+  auto location = TRY(find_in_store(version, scheme));
+  auto told = manifest_store->insert(base_.text(), {version, location.path, location.size, location.etag});
   if (!told)
     log_warning(log_target::kManifestStore, "could not update external manifest store during load, with error: {}",
                 told.error().display());
-  return found;
+  return location;
 }
 
 Result<ManifestLocation> Versions::find_in_store(uint64_t version, NamingScheme scheme) const {
   // The table may have been migrated to the other naming scheme.
-  for (NamingScheme one : {scheme, other(scheme)}) {
-    auto found = look_up({version, one});
-    if (found || !found.error().is(kNotFound)) return found;
+  for (NamingScheme naming : {scheme, other(scheme)}) {
+    auto location = look_up({version, naming});
+    if (location || !location.error().is(kNotFound)) return location;
   }
   return fail(kNotFound, fmt::format("version {} in {}", version, versions_folder(base_).text()));
 }
@@ -226,11 +226,11 @@ Result<std::vector<ManifestLocation>> Versions::list(uint64_t first) const {
     for (auto& text : TRY(store_->read_directory(folder))) {
       auto name = parse_manifest_name(text);
       if (!name || name->version < first) continue;
-      auto found = look_up(*name);
-      if (found)
-        versions.push_back(*std::move(found));
-      else if (!found.error().is(kNotFound))  // else it was cleaned up this moment
-        return std::unexpected(std::move(found).error());
+      auto location = look_up(*name);
+      if (location)
+        versions.push_back(*std::move(location));
+      else if (!location.error().is(kNotFound))  // else it was cleaned up this moment
+        return std::unexpected(std::move(location).error());
     }
   }
   std::ranges::sort(versions, {}, &ManifestLocation::version);
@@ -298,11 +298,11 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
     // The answer may have been lost, or a retry may have found the entry of its first try.
     auto answer = manifest_store.find(base_.text(), entry.version);
     if (!answer) return unknown_outcome(entry.version, answer.error());
-    auto found = *std::move(answer);
-    if (!found && !claimed && is_lost_answer(claimed.error()))  // it may still arrive: the file stays
+    auto stored_entry = *std::move(answer);
+    if (!stored_entry && !claimed && is_lost_answer(claimed.error()))  // it may still arrive: the file stays
       return unknown_outcome(entry.version, claimed.error());
-    if (!found && !claimed) return std::unexpected(std::move(claimed).error());
-    if (!found || found->path != entry.path) {
+    if (!stored_entry && !claimed) return std::unexpected(std::move(claimed).error());
+    if (!stored_entry || stored_entry->path != entry.path) {
       (void)store_->remove(entry.path);
       return std::nullopt;
     }
@@ -325,10 +325,10 @@ Result<ManifestLocation> Versions::complete(VersionEntry entry,
                                             std::optional<std::chrono::steady_clock::time_point> claimed) const {
   // Check the path: write access to the manifest store must not allow reading or moving other objects.
   NamingScheme scheme = NamingScheme::V2;
-  auto is_named = [&](NamingScheme one) {
-    scheme = one;
+  auto is_named = [&](NamingScheme naming) {
+    scheme = naming;
     std::string_view name = entry.path.name();
-    StorePath final_path = manifest_path(base_, entry.version, one);
+    StorePath final_path = manifest_path(base_, entry.version, naming);
     return entry.path.parent() == final_path.parent() && name.starts_with(final_path.name()) &&
            (name.size() == final_path.name().size() || name[final_path.name().size()] == '-');
   };

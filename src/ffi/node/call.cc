@@ -258,10 +258,10 @@ napi_value make_error(napi_env env, const Error& error) {
   auto text = catching([&]() -> Result<napi_value> { return make_text(env, error.display()); });
   // Fall back to the name of the error if the message is too long for a JavaScript string.
   napi_value message = text && *text ? *text : make_text(env, error.kind().name);
-  napi_value made = nullptr;
-  error.is(kTypeError) ? napi_create_type_error(env, nullptr, message, &made)
-                       : napi_create_error(env, nullptr, message, &made);
-  return made;
+  napi_value error_object = nullptr;
+  error.is(kTypeError) ? napi_create_type_error(env, nullptr, message, &error_object)
+                       : napi_create_error(env, nullptr, message, &error_object);
+  return error_object;
 }
 
 void throw_error(napi_env env, const Error& error) {

@@ -272,9 +272,9 @@ Result<napi_value> table_index_stats(Call& call) {
   auto table = TRY(call.table());
   std::string name = TRY(call.text(0));
   return call.start(table->reads(), [table, name]() -> Result<Answer> {
-    auto found = TRY(table->index_statistics(name));
-    if (!found) return null_value();
-    return [found = *std::move(found)](napi_env env) {
+    auto statistics = TRY(table->index_statistics(name));
+    if (!statistics) return null_value();
+    return [statistics = *std::move(statistics)](napi_env env) {
       napi_value object = nullptr;
       napi_create_object(env, &object);
       auto set = [&](const char* name, napi_value value) { napi_set_named_property(env, object, name, value); };
@@ -283,11 +283,11 @@ Result<napi_value> table_index_stats(Call& call) {
         napi_create_double(env, static_cast<double>(value), &result);
         return result;
       };
-      set("numIndexedRows", number(found.num_indexed_rows));
-      set("numUnindexedRows", number(found.num_unindexed_rows));
-      if (found.distance_type) set("distanceType", make_text(env, to_text(*found.distance_type)));
-      set("indexType", make_text(env, db::to_text(found.index_type)));
-      set("numIndices", number(found.num_indices));
+      set("numIndexedRows", number(statistics.num_indexed_rows));
+      set("numUnindexedRows", number(statistics.num_unindexed_rows));
+      if (statistics.distance_type) set("distanceType", make_text(env, to_text(*statistics.distance_type)));
+      set("indexType", make_text(env, db::to_text(statistics.index_type)));
+      set("numIndices", number(statistics.num_indices));
       return object;
     };
   });

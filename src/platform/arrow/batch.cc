@@ -212,10 +212,10 @@ Result<RecordBatch> with_column(const RecordBatch& batch, ArrowFieldPtr field, A
 }
 
 RecordBatch without_column(const RecordBatch& batch, std::string_view name) {
-  std::vector<size_t> kept;
+  std::vector<size_t> other_columns;
   for (size_t i = 0; i < batch.columns.size(); ++i)
-    if (batch.schema->fields[i]->name != name) kept.push_back(i);
-  return batch.project(kept);
+    if (batch.schema->fields[i]->name != name) other_columns.push_back(i);
+  return batch.project(other_columns);
 }
 
 Result<RecordBatch> replace_column(const RecordBatch& batch, std::string_view name, ArrayPtr column, TypePtr type) {

@@ -31,7 +31,7 @@ Result<ArrayPtr> convert_rows(const Array& values, const TypePtr& to, CastOption
   MutableBuffer out(values.length * sizeof(U));
   U* at = out.as<U>();
   bool any_failed = false;
-  BitmapBuilder kept;
+  BitmapBuilder validity;
   for (size_t i = 0; i < values.length; ++i) {
     at[i] = U();
     bool valid = values.is_valid(i);
@@ -40,13 +40,13 @@ Result<ArrayPtr> convert_rows(const Array& values, const TypePtr& to, CastOption
       if (!options.null_on_failure) return misfit(values, i, *to);
       if (!any_failed) {
         any_failed = true;
-        values.validity.present() ? kept.append(values.validity.slice(0, i)) : kept.append(i, true);
+        values.validity.present() ? validity.append(values.validity.slice(0, i)) : validity.append(i, true);
       }
     }
-    if (any_failed) kept.append(fits);
+    if (any_failed) validity.append(fits);
   }
   return make_fixed(to, values.length, std::move(out).freeze(),
-                    any_failed ? std::move(kept).finish() : values.validity);
+                    any_failed ? std::move(validity).finish() : values.validity);
 }
 
 template <class From, class To>

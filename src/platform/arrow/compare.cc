@@ -92,11 +92,11 @@ Bitmap test_rows(size_t rows, Test&& test) {
 }
 
 template <class T>
-Bitmap compare_numbers(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
+Bitmap compare_numbers(Comparison how, const Array& left, const Array& right, bool right_repeated, size_t rows) {
   const T* a = reinterpret_cast<const T*>(left.values.data());
   const T* b = reinterpret_cast<const T*>(right.values.data());
   return with_comparison(how, [&]<Comparison kHow>() {
-    if (one) {
+    if (right_repeated) {
       auto value = widened(*b);
       return test_rows(rows, [=](size_t i) { return holds<kHow>(widened(a[i]), value); });
     }
@@ -105,23 +105,23 @@ Bitmap compare_numbers(Comparison how, const Array& left, const Array& right, bo
 }
 
 template <class Offset>
-Bitmap compare_text(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
+Bitmap compare_text(Comparison how, const Array& left, const Array& right, bool right_repeated, size_t rows) {
   TextColumn<Offset> a(left), b(right);
   if (how == Comparison::Equal || how == Comparison::NotEqual) {
     bool wanted = how == Comparison::Equal;
-    return test_rows(rows, [&](size_t i) { return (a[i] == b[one ? 0 : i]) == wanted; });
+    return test_rows(rows, [&](size_t i) { return (a[i] == b[right_repeated ? 0 : i]) == wanted; });
   }
-  return test_rows(rows, [&](size_t i) { return holds(how, a[i].compare(b[one ? 0 : i])); });
+  return test_rows(rows, [&](size_t i) { return holds(how, a[i].compare(b[right_repeated ? 0 : i])); });
 }
 
 // 128 bits, since most timestamps in seconds overflow 64 bits in nanoseconds.
-Bitmap compare_moments(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
+Bitmap compare_moments(Comparison how, const Array& left, const Array& right, bool right_repeated, size_t rows) {
   auto scaled = [](const Array& values, size_t i, int64_t by) {
     return Int128(*byte_width(*values.type) == 4 ? values.as<int32_t>()[i] : values.as<int64_t>()[i]) * by;
   };
   int64_t left_ticks = ticks_per_day(*left.type), right_ticks = ticks_per_day(*right.type);
   return test_rows(rows, [&](size_t i) {
-    Int128 a = scaled(left, i, right_ticks), b = scaled(right, one ? 0 : i, left_ticks);
+    Int128 a = scaled(left, i, right_ticks), b = scaled(right, right_repeated ? 0 : i, left_ticks);
     return holds(how, a < b ? -1 : a > b);
   });
 }
@@ -131,22 +131,23 @@ std::unexpected<Error> incomparable(const DataType& left, const DataType& right)
               fmt::format("Invalid comparison operation: {} and {}", left.display(), right.display()));
 }
 
-Result<Bitmap> compare_values(Comparison how, const Array& left, const Array& right, bool one, size_t rows) {
+Result<Bitmap> compare_values(Comparison how, const Array& left, const Array& right, bool right_repeated, size_t rows) {
   std::optional<Bitmap> result;
-  if (visit_number(*left.type, [&]<class T>(T) { result = compare_numbers<T>(how, left, right, one, rows); }))
+  if (visit_number(*left.type,
+                   [&]<class T>(T) { result = compare_numbers<T>(how, left, right, right_repeated, rows); }))
     return *std::move(result);
-  auto at = [one](size_t i) { return one ? 0 : i; };
+  auto at = [right_repeated](size_t i) { return right_repeated ? 0 : i; };
   switch (left.type->id) {
     case TypeId::Boolean:
       return test_rows(rows, [&](size_t i) { return holds(how, left.bits[i] - right.bits[at(i)]); });
     case TypeId::Utf8:
-    case TypeId::Binary: return compare_text<int32_t>(how, left, right, one, rows);
+    case TypeId::Binary: return compare_text<int32_t>(how, left, right, right_repeated, rows);
     case TypeId::LargeUtf8:
-    case TypeId::LargeBinary: return compare_text<int64_t>(how, left, right, one, rows);
+    case TypeId::LargeBinary: return compare_text<int64_t>(how, left, right, right_repeated, rows);
     case TypeId::FixedSizeBinary:
       return test_rows(rows, [&](size_t i) { return holds(how, left.text(i).compare(right.text(at(i)))); });
-    case TypeId::Decimal128: return compare_numbers<Int128>(how, left, right, one, rows);
-    case TypeId::Decimal256: return compare_numbers<Int256>(how, left, right, one, rows);
+    case TypeId::Decimal128: return compare_numbers<Int128>(how, left, right, right_repeated, rows);
+    case TypeId::Decimal256: return compare_numbers<Int256>(how, left, right, right_repeated, rows);
     default: break;
   }
   if (how != Comparison::Equal && how != Comparison::NotEqual) return incomparable(*left.type, *right.type);

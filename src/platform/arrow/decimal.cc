@@ -69,11 +69,11 @@ Int128 power_of_ten(int exponent) {
 }
 
 std::string decimal_text(const Int256& value, int scale) {
-  Int256 left = value.negative() ? -value : value;
+  Int256 remaining_value = value.negative() ? -value : value;
   // Lowest digit first.
   std::string digits;
-  for (int k = scale; k < 0 && !(left == Int256()); ++k) digits.push_back('0');
-  while (!(left == Int256())) digits.push_back(static_cast<char>('0' + divide(left, 10)));
+  for (int k = scale; k < 0 && !(remaining_value == Int256()); ++k) digits.push_back('0');
+  while (!(remaining_value == Int256())) digits.push_back(static_cast<char>('0' + divide(remaining_value, 10)));
   while (digits.size() <= static_cast<size_t>(std::max(scale, 0))) digits.push_back('0');
   std::ranges::reverse(digits);
   if (scale > 0) digits.insert(digits.size() - scale, ".");

@@ -35,16 +35,16 @@ class UsedEntries {
   Result<> finish() {
     ArrayPtr used = entries_;
     if (unused_ > 0) {
-      std::vector<uint32_t> kept;
-      kept.reserve(entries_->length - unused_);
+      std::vector<uint32_t> used_entries;
+      used_entries.reserve(entries_->length - unused_);
       MutableBuffer new_keys(entries_->length * sizeof(uint32_t));
       for (size_t i = 0; i < is_used_.size(); ++i) {
         if (!is_used_[i]) continue;
-        new_keys.as<uint32_t>()[i] = static_cast<uint32_t>(kept.size());
-        kept.push_back(static_cast<uint32_t>(i));
+        new_keys.as<uint32_t>()[i] = static_cast<uint32_t>(used_entries.size());
+        used_entries.push_back(static_cast<uint32_t>(i));
       }
       new_keys_ = std::move(new_keys).freeze();
-      used = TRY(take(*entries_, kept));
+      used = TRY(take(*entries_, used_entries));
     }
     entries_ = TRY(compact_dictionaries({std::move(used)}))[0];
     return {};

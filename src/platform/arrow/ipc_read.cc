@@ -119,11 +119,11 @@ class BodyReader {
 
   // With buffers that overlap, a small file could stand for many large columns.
   Result<> check_buffers() const {
-    uint64_t left = body_.size();
+    uint64_t remaining_bytes = body_.size();
     for (const ipc::BufferRange& range : ranges_) {
-      if (range.length() < 0 || static_cast<uint64_t>(range.length()) > left)
+      if (range.length() < 0 || static_cast<uint64_t>(range.length()) > remaining_bytes)
         return damaged("the buffers of a message overlap, or lie outside of it");
-      left -= range.length();
+      remaining_bytes -= range.length();
     }
     return {};
   }
@@ -242,10 +242,10 @@ Result<RecordBatch> read_batch(const IpcSchema& schema, const ipc::RecordBatch& 
 }
 
 // The fields with dictionaries by ID, each after those that its values use.
-void list_dictionaries(const std::vector<IpcField>& fields, std::vector<const IpcField*>& found) {
+void list_dictionaries(const std::vector<IpcField>& fields, std::vector<const IpcField*>& dictionary_fields) {
   for (const IpcField& field : fields) {
-    list_dictionaries(field.children, found);
-    if (field.field->type->id == TypeId::Dictionary) found.push_back(&field);
+    list_dictionaries(field.children, dictionary_fields);
+    if (field.field->type->id == TypeId::Dictionary) dictionary_fields.push_back(&field);
   }
 }
 
@@ -334,10 +334,10 @@ class FileDictionaries {
                 IpcReadOptions options, FileLimit& limit) {
     std::map<int64_t, std::vector<std::pair<int64_t, MessageAndBody>>> stored;  // by ID, with offsets
     for (const ipc::Block& block : blocks) {
-      auto found = TRY(read_block(file, block));
-      const auto* dictionary = found.message->header_as_DictionaryBatch();
+      auto content = TRY(read_block(file, block));
+      const auto* dictionary = content.message->header_as_DictionaryBatch();
       if (!dictionary) return damaged("a dictionary block holds something else");
-      stored[dictionary->id()].emplace_back(block.offset(), std::move(found));
+      stored[dictionary->id()].emplace_back(block.offset(), std::move(content));
     }
     std::vector<const IpcField*> fields;
     list_dictionaries(schema.fields, fields);
@@ -406,16 +406,18 @@ class StreamReader final : public BatchStream {
       auto found = dictionaries_.find(id);
       return found == dictionaries_.end() ? nullptr : found->second;
     };
-    while (auto found = TRY(next_message())) {
-      if (const auto* batch = found->message->header_as_RecordBatch())
-        return TRY(read_batch(schema_, *batch, found->body, find, options_));
-      const auto* dictionary = found->message->header_as_DictionaryBatch();
+    while (auto next = TRY(next_message())) {
+      if (const auto* batch = next->message->header_as_RecordBatch())
+        return TRY(read_batch(schema_, *batch, next->body, find, options_));
+      const auto* dictionary = next->message->header_as_DictionaryBatch();
       if (!dictionary) return damaged("an unexpected kind of message");
       auto encoded = encoded_.find(dictionary->id());
       if (encoded == encoded_.end()) return damaged(fmt::format("no column uses dictionary {}", dictionary->id()));
-      auto values = TRY(read_dictionary(*encoded->second, *dictionary, found->body, find, options_));
-      auto& known = dictionaries_[dictionary->id()];
-      known = known && dictionary->is_delta() ? TRY(concat(std::vector<ArrayPtr>{known, values})) : values;
+      auto values = TRY(read_dictionary(*encoded->second, *dictionary, next->body, find, options_));
+      auto& current_values = dictionaries_[dictionary->id()];
+      current_values = current_values && dictionary->is_delta()
+                           ? TRY(concat(std::vector<ArrayPtr>{current_values, values}))
+                           : values;
     }
     return std::nullopt;
   }
@@ -479,11 +481,11 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   TRY(dictionaries.read(file, dictionary_blocks, schema, options, limit));
   IpcFile result{schema.schema, {}};
   for (const ipc::Block& block : batch_blocks) {
-    auto found = TRY(read_block(file, block));
-    const auto* batch = found.message->header_as_RecordBatch();
+    auto content = TRY(read_block(file, block));
+    const auto* batch = content.message->header_as_RecordBatch();
     if (!batch) return damaged("a batch block holds something else");
     result.batches.push_back(TRY(read_batch(
-        schema, *batch, found.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options,
+        schema, *batch, content.body, [&](int64_t id) { return dictionaries.find(id, block.offset()); }, options,
         &limit)));
   }
   return result;

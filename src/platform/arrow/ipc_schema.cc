@@ -37,20 +37,21 @@ Result<TypePtr> integer_type(const ipc::Int& type) {
   }
 }
 
-// Tables may share a text, so a few kilobytes could stand for gigabytes. `left` is what all texts together may take.
-Result<std::string> read_text(const flatbuffers::String* stored, uint64_t& left) {
+// Tables may share a text, so a few kilobytes could stand for gigabytes. `text_budget` is what all texts may take.
+Result<std::string> read_text(const flatbuffers::String* stored, uint64_t& text_budget) {
   if (!stored) return "";
-  if (stored->size() > left) return unknown("more texts than fit into it");
-  left -= stored->size();
+  if (stored->size() > text_budget) return unknown("more texts than fit into it");
+  text_budget -= stored->size();
   if (!is_utf8(stored->string_view())) return unknown("a text that is not UTF-8");
   return stored->str();
 }
 
-Result<Metadata> read_metadata(const flatbuffers::Vector<Offset<ipc::KeyValue>>* entries, uint64_t& left) {
+Result<Metadata> read_metadata(const flatbuffers::Vector<Offset<ipc::KeyValue>>* entries, uint64_t& text_budget) {
   Metadata metadata;
   if (entries)
     for (const auto* entry : *entries)
-      if (entry->key()) metadata[TRY(read_text(entry->key(), left))] = TRY(read_text(entry->value(), left));
+      if (entry->key())
+        metadata[TRY(read_text(entry->key(), text_budget))] = TRY(read_text(entry->value(), text_budget));
   return metadata;
 }
 
@@ -60,7 +61,7 @@ Result<TimeUnit> time_unit(ipc::Unit unit) {
 }
 
 // The stored type, without its dictionary encoding.
-Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& children, uint64_t& left) {
+Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& children, uint64_t& text_budget) {
   auto one_child = [&]() -> Result<ArrowFieldPtr> {
     if (children.size() != 1) return unknown(fmt::format("a list with {} kinds of items", children.size()));
     return children[0].field;
@@ -103,7 +104,7 @@ Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& 
     case ipc::Type::Timestamp: {
       auto& moment = *field.type_as_Timestamp();
       std::optional<std::string> zone;
-      if (moment.timezone()) zone = TRY(read_text(moment.timezone(), left));
+      if (moment.timezone()) zone = TRY(read_text(moment.timezone(), text_budget));
       return timestamp(TRY(time_unit(moment.unit())), std::move(zone));
     }
     case ipc::Type::Duration: return duration(TRY(time_unit(field.type_as_Duration()->unit())));
@@ -134,13 +135,13 @@ Result<TypePtr> read_type(const ipc::Field& field, const std::vector<IpcField>& 
   }
 }
 
-Result<IpcField> read_field(const ipc::Field& stored, uint64_t& left) {
+Result<IpcField> read_field(const ipc::Field& stored, uint64_t& text_budget) {
   IpcField result;
   if (stored.children())
-    for (const auto* child : *stored.children()) result.children.push_back(TRY(read_field(*child, left)));
-  std::string name = TRY(read_text(stored.name(), left));
-  TypePtr type = TRY(read_type(stored, result.children, left));
-  Metadata metadata = TRY(read_metadata(stored.metadata(), left));
+    for (const auto* child : *stored.children()) result.children.push_back(TRY(read_field(*child, text_budget)));
+  std::string name = TRY(read_text(stored.name(), text_budget));
+  TypePtr type = TRY(read_type(stored, result.children, text_budget));
+  Metadata metadata = TRY(read_metadata(stored.metadata(), text_budget));
   ArrowField field{std::move(name), std::move(type), stored.nullable(), std::move(metadata)};
   if (field.type->id == TypeId::Null) field.nullable = true;  // some writers declare null columns as not nullable
   if (const auto* encoding = stored.dictionary()) {
@@ -243,17 +244,17 @@ IpcSchema number_dictionaries(const ArrowSchemaPtr& schema) {
 }
 
 Result<IpcSchema> read_schema(const ipc::Schema& stored, uint64_t size) {
-  uint64_t left = size + (16 << 20);
+  uint64_t text_budget = size + (16 << 20);
   if (stored.endianness() != ipc::Endianness::Little)
     return fail(kIpc, "the endianness of the source system does not match the endianness of the target system.");
   IpcSchema result;
   std::vector<ArrowFieldPtr> fields;
   if (stored.fields())
     for (const auto* field : *stored.fields()) {
-      result.fields.push_back(TRY(read_field(*field, left)));
+      result.fields.push_back(TRY(read_field(*field, text_budget)));
       fields.push_back(result.fields.back().field);
     }
-  result.schema = schema(std::move(fields), TRY(read_metadata(stored.metadata(), left)));
+  result.schema = schema(std::move(fields), TRY(read_metadata(stored.metadata(), text_budget)));
   return result;
 }
 

@@ -179,10 +179,11 @@ Result<ipc::Block> write_batch(Output& out, const RecordBatch& batch, bool zstd)
 
 // The dictionaries of a column with their IDs, inner ones first, as readers require.
 using Dictionaries = std::vector<std::pair<int64_t, ArrayPtr>>;
-void collect_dictionaries(const IpcField& field, const Array& array, Dictionaries& found) {
+void collect_dictionaries(const IpcField& field, const Array& array, Dictionaries& dictionaries) {
   const Array& plain = array.dictionary ? *array.dictionary : array;
-  for (size_t i = 0; i < field.children.size(); ++i) collect_dictionaries(field.children[i], *plain.children[i], found);
-  if (array.dictionary) found.emplace_back(field.dictionary, array.dictionary);
+  for (size_t i = 0; i < field.children.size(); ++i)
+    collect_dictionaries(field.children[i], *plain.children[i], dictionaries);
+  if (array.dictionary) dictionaries.emplace_back(field.dictionary, array.dictionary);
 }
 
 bool has_dictionary(const IpcField& field) {
@@ -195,9 +196,10 @@ class DictionaryWriter {
   explicit DictionaryWriter(bool zstd) : zstd_(zstd) {}
 
   Result<> write(Output& out, const IpcSchema& schema, const RecordBatch& batch, std::vector<ipc::Block>* blocks) {
-    Dictionaries found;
-    for (size_t i = 0; i < schema.fields.size(); ++i) collect_dictionaries(schema.fields[i], *batch.columns[i], found);
-    for (const auto& [id, values] : found) {
+    Dictionaries dictionaries;
+    for (size_t i = 0; i < schema.fields.size(); ++i)
+      collect_dictionaries(schema.fields[i], *batch.columns[i], dictionaries);
+    for (const auto& [id, values] : dictionaries) {
       auto& written = written_[id];
       if (written == values || (written && written->length == values->length && equal(*written, *values))) continue;
       written = values;

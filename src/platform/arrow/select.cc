@@ -177,8 +177,8 @@ void filter_values(const T* from, const Bitmap& keep, T* to) {
   for (uint64_t word = keep.word(i); word; word &= word - 1) *to++ = from[i + std::countr_zero(word)];
 }
 
-Buffer filter_values(const uint8_t* values, size_t width, const Bitmap& keep, size_t kept) {
-  MutableBuffer out(kept * width + 64);
+Buffer filter_values(const uint8_t* values, size_t width, const Bitmap& keep, size_t num_kept) {
+  MutableBuffer out(num_kept * width + 64);
   bool done =
       visit_value(width, [&]<class T>(T) { filter_values(reinterpret_cast<const T*>(values), keep, out.as<T>()); });
   if (!done && width > 0) {
@@ -188,12 +188,12 @@ Buffer filter_values(const uint8_t* values, size_t width, const Bitmap& keep, si
       to += width;
     });
   }
-  return std::move(out).freeze().slice(0, kept * width);
+  return std::move(out).freeze().slice(0, num_kept * width);
 }
 
-Bitmap filter_bits(const Bitmap& bits, const Bitmap& keep, size_t kept) {
+Bitmap filter_bits(const Bitmap& bits, const Bitmap& keep, size_t num_kept) {
   if (!bits.present()) return {};
-  BitmapBuilder out(kept);
+  BitmapBuilder out(num_kept);
   for (size_t i = 0; i < keep.length(); i += 64) {
     uint64_t mask = keep.word(i);
     if (!mask) continue;
@@ -205,31 +205,31 @@ Bitmap filter_bits(const Bitmap& bits, const Bitmap& keep, size_t kept) {
   return std::move(out).finish();
 }
 
-std::vector<uint32_t> rows_of(const Bitmap& keep, size_t kept) {
+std::vector<uint32_t> rows_of(const Bitmap& keep, size_t num_kept) {
   std::vector<uint32_t> rows;
-  rows.reserve(kept);
+  rows.reserve(num_kept);
   keep.for_each_set([&](size_t i) { rows.push_back(static_cast<uint32_t>(i)); });
   return rows;
 }
 
-Result<ArrayPtr> filter_column(const Array& values, const Bitmap& keep, size_t kept,
+Result<ArrayPtr> filter_column(const Array& values, const Bitmap& keep, size_t num_kept,
                                std::optional<std::vector<uint32_t>>& rows) {
   Layout layout = layout_of(*values.type);
-  if (layout == Layout::Null) return make_nulls(values.type, kept);
+  if (layout == Layout::Null) return make_nulls(values.type, num_kept);
   if (layout == Layout::Bits)
-    return make_boolean(filter_bits(values.bits, keep, kept), filter_bits(values.validity, keep, kept));
+    return make_boolean(filter_bits(values.bits, keep, num_kept), filter_bits(values.validity, keep, num_kept));
   if (layout == Layout::Fixed || layout == Layout::Dictionary) {
     auto result = std::make_shared<Array>(values);
-    result->length = kept;
-    result->values = filter_values(values.values.data(), *byte_width(*values.type), keep, kept);
-    result->validity = filter_bits(values.validity, keep, kept);
+    result->length = num_kept;
+    result->values = filter_values(values.values.data(), *byte_width(*values.type), keep, num_kept);
+    result->validity = filter_bits(values.validity, keep, num_kept);
     return result;
   }
   if (auto width = plain_row_width(values))
-    return plain_rows(values, kept, filter_values(values.children[0]->values.data(), *width, keep, kept),
-                      filter_bits(values.validity, keep, kept));
+    return plain_rows(values, num_kept, filter_values(values.children[0]->values.data(), *width, keep, num_kept),
+                      filter_bits(values.validity, keep, num_kept));
   // Other columns need row positions, computed once per batch.
-  if (!rows) rows = rows_of(keep, kept);
+  if (!rows) rows = rows_of(keep, num_kept);
   return take(values, *rows);
 }
 
@@ -309,11 +309,11 @@ Result<ArrayPtr> filter(const Array& values, const Bitmap& keep) {
 }
 
 Result<RecordBatch> filter(const RecordBatch& batch, const Bitmap& keep) {
-  size_t kept = keep.count();
-  if (kept == batch.num_rows) return batch;
+  size_t num_kept = keep.count();
+  if (num_kept == batch.num_rows) return batch;
   std::optional<std::vector<uint32_t>> rows;
-  RecordBatch result{batch.schema, kept, {}};
-  for (const auto& column : batch.columns) result.columns.push_back(TRY(filter_column(*column, keep, kept, rows)));
+  RecordBatch result{batch.schema, num_kept, {}};
+  for (const auto& column : batch.columns) result.columns.push_back(TRY(filter_column(*column, keep, num_kept, rows)));
   return result;
 }
 

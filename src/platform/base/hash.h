@@ -17,17 +17,17 @@ class Hasher {
   // Hashes a text. Not noexcept, because only then standard containers store the hash of each key.
   size_t operator()(std::string_view text) const {
     const char* at = text.data();
-    size_t left = text.size();
+    size_t size = text.size();
     uint64_t hash = first_;
-    for (; left > 16; at += 16, left -= 16) hash = fold(load<uint64_t>(at) ^ second_, load<uint64_t>(at + 8) ^ hash);
+    for (; size > 16; at += 16, size -= 16) hash = fold(load<uint64_t>(at) ^ second_, load<uint64_t>(at + 8) ^ hash);
     // The last bytes as two words, which may overlap.
     uint64_t begin = 0, end = 0;
-    if (left >= 8) {
-      begin = load<uint64_t>(at), end = load<uint64_t>(at + left - 8);
-    } else if (left >= 4) {
-      begin = load<uint32_t>(at), end = load<uint32_t>(at + left - 4);
-    } else if (left > 0) {
-      begin = load<uint8_t>(at) | load<uint8_t>(at + left / 2) << 8, end = load<uint8_t>(at + left - 1);
+    if (size >= 8) {
+      begin = load<uint64_t>(at), end = load<uint64_t>(at + size - 8);
+    } else if (size >= 4) {
+      begin = load<uint32_t>(at), end = load<uint32_t>(at + size - 4);
+    } else if (size > 0) {
+      begin = load<uint8_t>(at) | load<uint8_t>(at + size / 2) << 8, end = load<uint8_t>(at + size - 1);
     }
     return fold(fold(begin ^ second_, end ^ hash), second_ ^ text.size());
   }

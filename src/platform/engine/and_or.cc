@@ -5,12 +5,12 @@
 namespace tamber::platform {
 namespace {
 
-void find_columns(const Expression& expression, const ArrowSchema& schema, std::vector<size_t>& found) {
+void find_columns(const Expression& expression, const ArrowSchema& schema, std::vector<size_t>& columns) {
   if (expression.kind == Expression::Kind::Column) {
-    if (auto index = schema.index_of(expression.name)) found.push_back(*index);
+    if (auto index = schema.index_of(expression.name)) columns.push_back(*index);
     return;
   }
-  for (const auto& arg : expression.args) find_columns(*arg, schema, found);
+  for (const auto& arg : expression.args) find_columns(*arg, schema, columns);
 }
 
 uint64_t valid_word(const Array& answers, size_t i) {

@@ -260,8 +260,8 @@ class Binder {
   }
 
   Result<Bound> column(const ExpressionPtr& e) {
-    Bound& known = columns_[e->name];
-    if (known) return known;
+    Bound& bound_column = columns_[e->name];
+    if (bound_column) return bound_column;
     auto index = schema_.index_of(e->name);
     if (!index) {
       std::string names, hint;
@@ -274,7 +274,7 @@ class Binder {
       }
       return fail(kUnknownColumn, fmt::format("No field named {}. Valid fields are {}.{}", e->name, names, hint));
     }
-    return known = std::make_shared<const ColumnReader>(e, *schema_.fields[*index], *index);
+    return bound_column = std::make_shared<const ColumnReader>(e, *schema_.fields[*index], *index);
   }
 
   // The expression with its rewritten arguments; the same object if nothing changed.
@@ -472,10 +472,10 @@ class Binder {
     Argument pattern{plain_type(args[1]->type()), is_literal(args[1]) ? value_of(args[1]) : nullptr};
     std::optional<std::string> part;
     if (pattern.literal) {
-      LikePattern known(pattern.literal->text(0), e->escape, e->ignore_case);
-      if (auto text = known.exact())
+      LikePattern literal_pattern(pattern.literal->text(0), e->escape, e->ignore_case);
+      if (auto text = literal_pattern.exact())
         return bind(binary(e->negated ? Operator::NotEqual : Operator::Equal, args[0]->source(), literal(*text)));
-      part = known.substring();
+      part = literal_pattern.substring();
     }
     auto run = strict(part ? text_search(*part) : TRY(text_condition(pattern, prepare)), boolean());
     bool nullable = any_nullable(args);
@@ -649,13 +649,13 @@ class Binder {
     if (parent.id != TypeId::Struct)
       return fail(kPlanError,
                   fmt::format("{} has no field '{}': it is {}", args[0]->display(), name, parent.display()));
-    auto found =
+    auto member =
         std::ranges::find(parent.fields, name, [](const auto& field) { return std::string_view(field->name); });
-    if (found == parent.fields.end())
+    if (member == parent.fields.end())
       return fail(kUnknownColumn, fmt::format("No field named {} in {}.", name, args[0]->display()));
-    size_t index = found - parent.fields.begin();
-    auto type = (*found)->type;
-    bool nullable = args[0]->nullable() || (*found)->nullable;
+    size_t index = member - parent.fields.begin();
+    auto type = (*member)->type;
+    bool nullable = args[0]->nullable() || (*member)->nullable;
     return finish(
         e, type, nullable, std::move(args), Kept, [index](std::span<const Datum> values, size_t) -> Result<Datum> {
           const Array& parent = *values[0].array;

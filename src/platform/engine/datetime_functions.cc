@@ -41,11 +41,11 @@ Result<Part> parse_part(std::string_view name, const Argument& argument) {
   if (!argument.literal || !is_text(argument.literal->type->id) || argument.literal->is_null(0))
     return fail(kPlanError, fmt::format("The part for '{}' must be a string literal", name));
   auto text = ascii_lower(argument.literal->text(0));
-  auto found = std::ranges::find(kParts, text);
-  if (found == std::end(kParts) && text.ends_with('s'))
-    found = std::ranges::find(kParts, text.substr(0, text.size() - 1));
-  if (found == std::end(kParts)) return fail(kPlanError, fmt::format("'{}' has no part '{}'", name, text));
-  return static_cast<Part>(found - kParts);
+  auto part = std::ranges::find(kParts, text);
+  if (part == std::end(kParts) && text.ends_with('s'))
+    part = std::ranges::find(kParts, text.substr(0, text.size() - 1));
+  if (part == std::end(kParts)) return fail(kPlanError, fmt::format("'{}' has no part '{}'", name, text));
+  return static_cast<Part>(part - kParts);
 }
 
 // UTC offset of a time zone in seconds. Only UTC and fixed offsets such as "+02:00" are supported.

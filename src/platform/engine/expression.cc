@@ -68,11 +68,11 @@ ExpressionPtr chain(Kind kind, std::vector<ExpressionPtr> operands) {
 }
 
 // `path` holds the names of the fields taken from this expression, the innermost first.
-void collect_columns(const Expression& e, std::vector<std::string_view>& path, std::set<ColumnPath>& found) {
+void collect_columns(const Expression& e, std::vector<std::string_view>& path, std::set<ColumnPath>& columns) {
   if (e.kind == Kind::Column) {
     ColumnPath names = {e.name};
     names.insert(names.end(), path.rbegin(), path.rend());
-    found.insert(std::move(names));
+    columns.insert(std::move(names));
     path.clear();
     return;
   }
@@ -83,7 +83,7 @@ void collect_columns(const Expression& e, std::vector<std::string_view>& path, s
     path.push_back(e.args[1]->value->text(0));
   else
     path.clear();
-  for (const auto& arg : e.args) collect_columns(*arg, path, found);
+  for (const auto& arg : e.args) collect_columns(*arg, path, columns);
 }
 
 }  // namespace
@@ -192,9 +192,9 @@ ExpressionPtr column_path(const ColumnPath& path) {
 
 std::vector<ColumnPath> referenced_columns(const Expression& expression) {
   std::vector<std::string_view> path;
-  std::set<ColumnPath> found;
-  collect_columns(expression, path, found);
-  return {found.begin(), found.end()};
+  std::set<ColumnPath> columns;
+  collect_columns(expression, path, columns);
+  return {columns.begin(), columns.end()};
 }
 
 Result<Bitmap> BoundExpression::select(const RecordBatch& batch) const {

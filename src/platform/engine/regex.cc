@@ -66,25 +66,26 @@ bool Regex::matches(std::string_view text) const {
 bool Regex::match(std::string_view text, std::vector<std::optional<std::string_view>>& groups) const {
   const auto& program = programs_->for_this_thread();
   int count = program.NumberOfCapturingGroups();
-  std::vector<re2::StringPiece> found(count + 1);
+  std::vector<re2::StringPiece> submatches(count + 1);
   groups.clear();
-  if (!program.Match(text, 0, text.size(), re2::RE2::UNANCHORED, found.data(), count + 1)) return false;
+  if (!program.Match(text, 0, text.size(), re2::RE2::UNANCHORED, submatches.data(), count + 1)) return false;
   for (int i = count ? 1 : 0; i <= count; ++i)
-    groups.push_back(found[i].data() ? std::optional(std::string_view(found[i].data(), found[i].size()))
-                                     : std::nullopt);
+    groups.push_back(submatches[i].data() ? std::optional(std::string_view(submatches[i].data(), submatches[i].size()))
+                                          : std::nullopt);
   return true;
 }
 
 Result<> Regex::replace(std::string_view text, std::string_view replacement, bool all, std::string& out) const {
   const auto& program = programs_->for_this_thread();
-  std::vector<re2::StringPiece> found(re2::RE2::MaxSubmatch(replacement) + 1);
+  std::vector<re2::StringPiece> submatches(re2::RE2::MaxSubmatch(replacement) + 1);
   StopPoll stop;
   size_t done = 0;
   std::optional<size_t> last;  // end of the previous match
   for (size_t at = 0; at <= text.size() && (all || !last);) {
-    if (!program.Match(text, at, text.size(), re2::RE2::UNANCHORED, found.data(), static_cast<int>(found.size())))
+    if (!program.Match(text, at, text.size(), re2::RE2::UNANCHORED, submatches.data(),
+                       static_cast<int>(submatches.size())))
       break;
-    size_t begin = found[0].data() - text.data(), end = begin + found[0].size();
+    size_t begin = submatches[0].data() - text.data(), end = begin + submatches[0].size();
     if (begin == end && begin == last) {
       // An empty match right after a match doesn't count. Search on from the next character.
       if (at == text.size()) break;
@@ -95,7 +96,7 @@ Result<> Regex::replace(std::string_view text, std::string_view replacement, boo
     for (size_t i = 0; i < replacement.size(); ++i) {
       // check_replacement() ensures that a backslash is followed by a digit or another backslash.
       bool is_group = replacement[i] == '\\' && replacement[++i] != '\\';
-      const auto part = is_group ? found[replacement[i] - '0'] : re2::StringPiece(&replacement[i], 1);
+      const auto part = is_group ? submatches[replacement[i] - '0'] : re2::StringPiece(&replacement[i], 1);
       TRY(append_text(out, {part.data(), part.size()}));
     }
     TRY(stop.after(end - at + 1));

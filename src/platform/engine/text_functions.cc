@@ -242,11 +242,11 @@ TextTest contains_tokens(std::string pattern) {
   std::unordered_set<std::string> words;
   for_each_word(pattern, [&](const std::string& word) { words.insert(word); });
   return [words](std::string_view text) {
-    std::unordered_set<std::string> found;
+    std::unordered_set<std::string> matched_words;
     for_each_word(text, [&](const std::string& word) {
-      if (words.contains(word)) found.insert(word);
+      if (words.contains(word)) matched_words.insert(word);
     });
-    return found.size() == words.size();
+    return matched_words.size() == words.size();
   };
 }
 
@@ -301,9 +301,9 @@ Result<Function> choose_regexp_match(std::string_view name, std::span<const Argu
     std::vector<std::optional<std::string_view>> groups;
     StopPoll stop;
     for (size_t i = 0; i < rows; ++i) {
-      bool found = (!valid.present() || valid[i]) && TRY(regexes.at(patterns, i)).match(texts[i], groups);
+      bool is_match = (!valid.present() || valid[i]) && TRY(regexes.at(patterns, i)).match(texts[i], groups);
       TRY(stop.after(texts[i].size()));
-      if (found)
+      if (is_match)
         for (const auto& group : groups) {
           if (group) {
             TRY(count_text(group->size()));
@@ -313,7 +313,7 @@ Result<Function> choose_regexp_match(std::string_view name, std::span<const Argu
           }
         }
       ends.push_back(static_cast<int32_t>(items.length()));
-      matched.append(found);
+      matched.append(is_match);
     }
     return make_list(list(item_field(utf8())), rows, Buffer::adopt(std::move(ends)), std::move(items).finish(),
                      std::move(matched).finish());

@@ -35,7 +35,7 @@ Bitmap search(const Array& texts, std::string_view wanted) {
   auto offsets = texts.offsets<Offset>();
   const char* bytes = reinterpret_cast<const char*>(texts.bytes.data());
   const char* end = bytes + offsets.back();
-  std::vector<uint64_t> found((texts.length + 63) / 64);
+  std::vector<uint64_t> matching_rows((texts.length + 63) / 64);
   size_t row = 0;
   for (const char* at = bytes + offsets[0]; (at = find(at, end, wanted)) != end;) {
     while (bytes + offsets[row + 1] <= at) ++row;
@@ -47,10 +47,10 @@ Bitmap search(const Array& texts, std::string_view wanted) {
       at = bytes + offsets[row];
       continue;
     }
-    found[row / 64] |= uint64_t(1) << row % 64;
+    matching_rows[row / 64] |= uint64_t(1) << row % 64;
     at = row_end;
   }
-  return Bitmap(Buffer::adopt(std::move(found)), 0, texts.length);
+  return Bitmap(Buffer::adopt(std::move(matching_rows)), 0, texts.length);
 }
 
 }  // namespace

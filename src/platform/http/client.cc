@@ -233,12 +233,12 @@ class HttpClient::Connection {
         int running = 0;
         if (curl_multi_perform(multi_, &running) != CURLM_OK) code = CURLE_FAILED_INIT;
         if (running == 0 || code != CURLE_OK) break;
-        auto left = deadline == Clock::time_point::max()
-                        ? 60'000
-                        : std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
-        if (left <= 0) code = CURLE_OPERATION_TIMEDOUT;
-        if (left <= 0 || stop.asked.stop_requested()) break;
-        curl_multi_poll(multi_, nullptr, 0, static_cast<int>(std::min<int64_t>(left, 60'000)), nullptr);
+        auto remaining_ms = deadline == Clock::time_point::max()
+                                ? 60'000
+                                : std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+        if (remaining_ms <= 0) code = CURLE_OPERATION_TIMEDOUT;
+        if (remaining_ms <= 0 || stop.asked.stop_requested()) break;
+        curl_multi_poll(multi_, nullptr, 0, static_cast<int>(std::min<int64_t>(remaining_ms, 60'000)), nullptr);
       }
     }
     int left = 0;

@@ -34,14 +34,14 @@ void sign_aws(HttpRequest& request, const AwsCredential& credential, std::string
 
   std::vector<std::string> parameters;
   while (!query.empty()) {
-    std::string one(query.substr(0, query.find('&')));
-    query.remove_prefix(std::min(one.size() + 1, query.size()));
-    if (!one.contains('=')) one += '=';
-    parameters.push_back(std::move(one));
+    std::string parameter(query.substr(0, query.find('&')));
+    query.remove_prefix(std::min(parameter.size() + 1, query.size()));
+    if (!parameter.contains('=')) parameter += '=';
+    parameters.push_back(std::move(parameter));
   }
   std::ranges::sort(parameters);
   std::string sorted_query;
-  for (const auto& one : parameters) sorted_query += (sorted_query.empty() ? "" : "&") + one;
+  for (const auto& parameter : parameters) sorted_query += (sorted_query.empty() ? "" : "&") + parameter;
 
   HttpHeaders headers{{"host", std::string(host)}};
   for (const auto& [name, value] : request.headers) headers.emplace_back(ascii_lower(name), value);

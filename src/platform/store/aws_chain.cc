@@ -68,12 +68,12 @@ FoundCredential assume_role(const std::string& action, const std::string& role, 
                      "&RoleSessionName=" + percent_encode(session.empty() ? "tamber" : session) + proof;
   HttpClient client(services.http);
   auto request = [&]() -> Result<HttpRequest> {
-    HttpRequest made{.method = "POST",
+    HttpRequest post{.method = "POST",
                      .url = endpoint + "/",
                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
                      .body = bytes_of(form)};
-    if (as) sign_aws(made, *as, region, "sts", to_hex(sha256(made.body)), std::chrono::system_clock::now());
-    return made;
+    if (as) sign_aws(post, *as, region, "sts", to_hex(sha256(post.body)), std::chrono::system_clock::now());
+    return post;
   };
   auto response = TRY(client.send(request, {.max_retries = 3, .timeout = std::chrono::seconds(20)}));
   XmlAnswer answer(response.body);
@@ -121,11 +121,11 @@ Result<std::optional<std::string>> machine_metadata(const std::string& path) {
   if (failed(token)) return unusable_after(*token);
   if (!token || !token->ok()) return std::nullopt;
   is_there = true;
-  auto found =
+  auto response =
       ask({.url = place + "/latest/meta-data/" + path, .headers = {{"X-aws-ec2-metadata-token", token->body}}});
-  if (failed(found)) return unusable_after(*found);
-  if (!found || !found->ok()) return std::nullopt;
-  return std::move(found->body);
+  if (failed(response)) return unusable_after(*response);
+  if (!response || !response->ok()) return std::nullopt;
+  return std::move(response->body);
 }
 
 }  // namespace

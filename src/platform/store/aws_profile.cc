@@ -85,27 +85,27 @@ std::string iso_time_text(Clock::time_point moment) {
 
 // Replaces a file atomically. Only the owner may read it.
 void replace_file(const std::string& name, const std::string& contents) {
-  std::string made = name + ".XXXXXX";
-  int file = ::mkostemp(made.data(), O_CLOEXEC);
+  std::string temporary_name = name + ".XXXXXX";
+  int file = ::mkostemp(temporary_name.data(), O_CLOEXEC);
   if (file < 0) return;
   bool whole = ::write(file, contents.data(), contents.size()) == static_cast<ssize_t>(contents.size());
   ::close(file);
-  if (!whole || ::rename(made.c_str(), name.c_str()) != 0) ::unlink(made.c_str());
+  if (!whole || ::rename(temporary_name.c_str(), name.c_str()) != 0) ::unlink(temporary_name.c_str());
 }
 
 // The access token of `aws sso login`, refreshed if it is about to expire. The new one is written back to the login's
 // file, because the service no longer accepts the old one.
 Result<std::string> login_token(const std::string& login, const std::string& region, const HttpOptions& http) {
   std::string file = variable("HOME") + "/.aws/sso/cache/" + to_hex(sha1(bytes_of(login))) + ".json";
-  Json left = parse_untrusted_json(read_file(file).value_or(""));
-  std::string token = text_in(left, "accessToken");
+  Json stored_login = parse_untrusted_json(read_file(file).value_or(""));
+  std::string token = text_in(stored_login, "accessToken");
   if (token.empty()) return unusable("nobody is logged in; use `aws sso login`");
-  if (parse_http_time(text_in(left, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;
-  std::string refresh = text_in(left, "refreshToken");
+  if (parse_http_time(text_in(stored_login, "expiresAt")) > Clock::now() + std::chrono::minutes(5)) return token;
+  std::string refresh = text_in(stored_login, "refreshToken");
   if (refresh.empty()) return unusable("the login has ended; use `aws sso login`");
   std::string body = Json{
-      {"clientId", text_in(left, "clientId")},
-      {"clientSecret", text_in(left, "clientSecret")},
+      {"clientId", text_in(stored_login, "clientId")},
+      {"clientSecret", text_in(stored_login, "clientSecret")},
       {"grantType", "refresh_token"},
       {"refreshToken",
        refresh}}.dump();
@@ -118,10 +118,11 @@ Result<std::string> login_token(const std::string& login, const std::string& reg
   if (token.empty()) return unusable("single sign-on gave no token; use `aws sso login`");
   auto lifetime = renewed.find("expiresIn");
   int64_t seconds = lifetime != renewed.end() && lifetime->is_number() ? lifetime->get<int64_t>() : 0;
-  left["accessToken"] = token;
-  left["expiresAt"] = iso_time_text(Clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400)));
-  if (std::string next = text_in(renewed, "refreshToken"); !next.empty()) left["refreshToken"] = next;
-  replace_file(file, left.dump());
+  stored_login["accessToken"] = token;
+  stored_login["expiresAt"] =
+      iso_time_text(Clock::now() + std::chrono::seconds(std::clamp<int64_t>(seconds, 0, 86'400)));
+  if (std::string next = text_in(renewed, "refreshToken"); !next.empty()) stored_login["refreshToken"] = next;
+  replace_file(file, stored_login.dump());
   return token;
 }
 
@@ -136,13 +137,13 @@ FoundCredential from_login(Settings& profile, const HttpOptions& http) {
                          .headers = {{"x-amz-sso_bearer_token", token}}},
                         http));
   Json role = answer.value("roleCredentials", Json());
-  auto found =
+  auto credential =
       TRY(credential_of(text_in(role, "accessKeyId"), text_in(role, "secretAccessKey"), text_in(role, "sessionToken")));
-  if (!found) return unusable("single sign-on gave no credentials");
+  if (!credential) return unusable("single sign-on gave no credentials");
   auto expires = role.find("expiration");  // in milliseconds
   if (expires != role.end() && expires->is_number())
-    found->expires = Clock::time_point(std::chrono::milliseconds(expires->get<int64_t>()));
-  return found;
+    credential->expires = Clock::time_point(std::chrono::milliseconds(expires->get<int64_t>()));
+  return credential;
 }
 
 // -- Profiles --------------------------------------------------------------------------------------------------------

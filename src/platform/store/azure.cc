@@ -159,10 +159,10 @@ Result<SignRequest> azure_shared_key(std::string account, std::string_view key) 
     std::map<std::string, std::string> parameters;
     while (!query.empty()) {
       query.remove_prefix(1);
-      std::string_view one = query.substr(0, query.find('&'));
-      query.remove_prefix(one.size());
-      auto equals = std::min(one.find('='), one.size());
-      parameters[std::string(one.substr(0, equals))] = percent_decode(one.substr(std::min(equals + 1, one.size())));
+      std::string_view pair = query.substr(0, query.find('&'));
+      query.remove_prefix(pair.size());
+      auto equals = std::min(pair.find('='), pair.size());
+      parameters[std::string(pair.substr(0, equals))] = percent_decode(pair.substr(std::min(equals + 1, pair.size())));
     }
     for (const auto& [name, value] : parameters) text += "\n" + name + ":" + value;
     request.headers.emplace_back("Authorization",

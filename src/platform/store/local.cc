@@ -65,16 +65,16 @@ class Directory {
 
 Result<> make_directories(const StorePath& path, bool durable) {
   auto name = file_name(path);
-  int made = ::mkdir(name.c_str(), 0777);
-  if (made != 0 && errno == ENOENT && !path.is_root()) {
+  int mkdir_result = ::mkdir(name.c_str(), 0777);
+  if (mkdir_result != 0 && errno == ENOENT && !path.is_root()) {
     TRY(make_directories(path.parent(), durable));
-    made = ::mkdir(name.c_str(), 0777);
+    mkdir_result = ::mkdir(name.c_str(), 0777);
   }
-  int error = made == 0 ? 0 : errno;
+  int error = mkdir_result == 0 ? 0 : errno;
   struct stat there = {};
   if (error == EEXIST && (::stat(name.c_str(), &there) != 0 || S_ISDIR(there.st_mode))) error = 0;
   if (error != 0) return std::unexpected(file_error(path, "creating the directory", error));
-  return made == 0 && durable ? TRY(Directory::open(path.parent())).sync() : Result<>();
+  return mkdir_result == 0 && durable ? TRY(Directory::open(path.parent())).sync() : Result<>();
 }
 
 Result<Directory> Directory::make(const StorePath& path, bool durable) {

@@ -37,15 +37,15 @@ Result<uint64_t> ColumnDictionary::key_of(const Array& dictionary, size_t entry)
   if (keys_.empty())
     for (size_t i = 0; i < values_->length; ++i) keys_.emplace(bytes_of(*values_, i), i);
   std::string_view bytes = bytes_of(dictionary, entry);
-  auto [known, is_new] = keys_.emplace(bytes, size());
-  if (!is_new) return known->second;
+  auto [key_entry, is_new] = keys_.emplace(bytes, size());
+  if (!is_new) return key_entry->second;
   size_t bits = 8 * *byte_width(*type_->key) - is_signed_integer(type_->key->id);
-  if (known->second > UINT64_MAX >> (64 - bits))
+  if (key_entry->second > UINT64_MAX >> (64 - bits))
     return fail(kInvalidInput, fmt::format("a column of type {} can't have more than {} different values in storage "
                                            "version 0.1",
-                                           type_->display(), known->second));
+                                           type_->display(), key_entry->second));
   added_.push_back(bytes.empty() ? make_nulls(type_->value, 1) : dictionary.slice(entry, 1));
-  return known->second;
+  return key_entry->second;
 }
 
 Result<Buffer> ColumnDictionary::keys_of(const Array& column) {

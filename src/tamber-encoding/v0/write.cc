@@ -15,11 +15,11 @@ std::unexpected<Error> other_type(const Field& field, const Array& array) {
 
 Result<ArrayPtr> member_of(const Array& array, const Field& field) {
   const auto& members = array.type->fields;
-  auto found = std::ranges::find(members, field.name, [](const auto& each) { return each->name; });
-  if (found == members.end())
+  auto member = std::ranges::find(members, field.name, [](const auto& each) { return each->name; });
+  if (member == members.end())
     return fail(kSchemaError, fmt::format("FileWriter: schema mismatch: column {} does not exist in array: {}",
                                           field.name, array.type->display()));
-  return array.children[found - members.begin()];
+  return array.children[member - members.begin()];
 }
 
 bool has_nulls(const Array& array) {

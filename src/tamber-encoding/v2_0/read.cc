@@ -18,21 +18,21 @@ std::unexpected<Error> damaged(std::string what, std::source_location where = st
 
 // The pages that contain the rows. `rows` must be ascending.
 Result<std::vector<PageRows>> find_pages(const std::vector<StoredPage>& pages, std::span<const RowRange> rows) {
-  std::vector<PageRows> found;
-  if (rows.empty()) return found;
+  std::vector<PageRows> page_rows;
+  if (rows.empty()) return page_rows;
   if (pages.empty() || rows.back().end > pages.back().first_row + pages.back().num_rows)
     return damaged("a column has fewer rows than its file");
   auto page = std::ranges::upper_bound(pages, rows[0].begin, {}, &StoredPage::first_row) - 1;
   for (RowRange range : rows) {
     while (range.begin < range.end) {
       while (page->first_row + page->num_rows <= range.begin) ++page;
-      if (found.empty() || found.back().page != &*page) found.push_back({&*page, {}});
+      if (page_rows.empty() || page_rows.back().page != &*page) page_rows.push_back({&*page, {}});
       uint64_t end = std::min(range.end, page->first_row + page->num_rows);
-      found.back().rows.push_back({range.begin - page->first_row, end - page->first_row});
+      page_rows.back().rows.push_back({range.begin - page->first_row, end - page->first_row});
       range.begin = end;
     }
   }
-  return found;
+  return page_rows;
 }
 
 uint64_t unpacked_size(const StoredPage& page) {
@@ -72,12 +72,12 @@ class Reader : public ColumnReader {
     uint32_t at = found_column->second;
     const Column& column = columns_[at];
     if (type->id == TypeId::Struct && !column.has_blobs) return read_struct(field, type, column, rows, columns, bytes);
-    auto found = TRY(find_pages(column.pages, rows));
-    if (column.has_blobs) return read_places_or_blobs(type, found, bytes);
+    auto page_rows = TRY(find_pages(column.pages, rows));
+    if (column.has_blobs) return read_places_or_blobs(type, page_rows, bytes);
     if (type->id == TypeId::List || type->id == TypeId::LargeList)
-      return read_lists(field, type, found, columns, bytes);
-    if (column.kind() && column.kind()->has_list()) return read_byte_lists(at, type, found, bytes);
-    return decode_values(found, type, bytes);
+      return read_lists(field, type, page_rows, columns, bytes);
+    if (column.kind() && column.kind()->has_list()) return read_byte_lists(at, type, page_rows, bytes);
+    return decode_values(page_rows, type, bytes);
   }
 
   uint64_t unpacked_size(uint32_t column) const override { return columns_[column].unpacked_size; }

@@ -131,7 +131,7 @@ class Writer : public ColumnWriter {
       return add_pages(column, add);
     }
     // Copy, so that waiting rows don't keep the caller's whole batch in memory. Lists are copied without their items.
-    ArrayPtr kept = array;
+    ArrayPtr copy = array;
     if (column.kind == Column::Lists) {
       auto bare = std::make_shared<Array>(*array);
       bare->children.clear();
@@ -139,11 +139,11 @@ class Writer : public ColumnWriter {
           Buffer::copy_of(array->values.bytes().first((array->length + 1) * (array->type->id == TypeId::List ? 4 : 8)));
       if (array->validity.present())
         bare->validity = Bitmap(Buffer::copy_of(array->validity.to_buffer().bytes()), 0, array->length);
-      kept = std::move(bare);
+      copy = std::move(bare);
     } else {
-      kept = deep_copy(*array);
+      copy = deep_copy(*array);
     }
-    column.held.push_back(std::move(kept));
+    column.held.push_back(std::move(copy));
     return {};
   }
 

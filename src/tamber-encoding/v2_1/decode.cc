@@ -260,8 +260,8 @@ class PageReader {
   // one's is cached.
   Result<std::shared_ptr<const PageIndex>> page_index(const encodings::MiniBlockLayout& layout) {
     auto is_ours = [&](const PageIndex& index) { return !index.dictionary || *index.dictionary->type == *type_; };
-    auto known = page_.index->peek();
-    if (known && is_ours(*known)) return known;
+    auto cached_index = page_.index->peek();
+    if (cached_index && is_ours(*cached_index)) return cached_index;
     std::vector<ByteRange> wanted = {TRY(buffer(0))};
     bool has_dictionary = layout.has_dictionary(), has_rows = layout.repetition_index_depth() > 0;
     if (has_dictionary) wanted.push_back(TRY(buffer(2)));
@@ -275,8 +275,8 @@ class PageReader {
       index.dictionary = TRY(reader->read_block((*stored)[1], layout.num_dictionary_items()));
       return index;
     };
-    known = TRY(page_.index->get(load));
-    return is_ours(*known) ? known : std::make_shared<const PageIndex>(TRY(load()));
+    cached_index = TRY(page_.index->get(load));
+    return is_ours(*cached_index) ? cached_index : std::make_shared<const PageIndex>(TRY(load()));
   }
 
   Result<std::vector<PageIndex::Chunk>> read_table(const encodings::MiniBlockLayout& layout, const Buffer& table,
@@ -356,14 +356,14 @@ class PageReader {
   // Whether each text, one for each row, has such a byte before its length.
   bool have_words(std::span<const Buffer> pieces, size_t prefix) const {
     for (size_t i = 0; i < pieces.size(); ++i) {
-      std::span<const uint8_t> left = pieces[i].bytes();
+      std::span<const uint8_t> remaining_bytes = pieces[i].bytes();
       for (uint64_t row = 0; row < rows_[i].size(); ++row) {
-        if (left.size() < 1 + prefix || left[0] != 0) return false;
-        uint64_t length = number_at(left.data() + 1, std::min<size_t>(prefix, 8));
-        if (length > left.size() - 1 - prefix) return false;
-        left = left.subspan(1 + prefix + length);
+        if (remaining_bytes.size() < 1 + prefix || remaining_bytes[0] != 0) return false;
+        uint64_t length = number_at(remaining_bytes.data() + 1, std::min<size_t>(prefix, 8));
+        if (length > remaining_bytes.size() - 1 - prefix) return false;
+        remaining_bytes = remaining_bytes.subspan(1 + prefix + length);
       }
-      if (!left.empty()) return false;
+      if (!remaining_bytes.empty()) return false;
     }
     return true;
   }

@@ -223,11 +223,11 @@ Result<std::optional<Keyed>> number_values(const Array& values, size_t most, Val
     for (size_t i = 0; i < kSome; ++i) some.insert(value(i * 2'654'435'761 % values.length));
     if (4 * (kSome - some.size()) < kSome * kSome / 2 / most) return std::nullopt;
   }
-  std::unordered_map<std::string_view, uint32_t> known;
+  std::unordered_map<std::string_view, uint32_t> keys_by_value;
   std::vector<uint32_t> keys, first;
   keys.reserve(values.length);
   for (size_t i = 0; i < values.length; ++i) {
-    auto [entry, is_new] = known.emplace(value(i), static_cast<uint32_t>(first.size()));
+    auto [entry, is_new] = keys_by_value.emplace(value(i), static_cast<uint32_t>(first.size()));
     if (is_new) {
       if (first.size() + 1 >= most) return std::nullopt;
       first.push_back(static_cast<uint32_t>(i));

@@ -163,7 +163,7 @@ Result<LevelReader::Lists> LevelReader::take_lists() {
   lists.offsets.reserve(repetition_.size() + 1);
   BitmapBuilder validity(repetition_.size());
   int64_t items = 0;
-  size_t kept = 0;
+  size_t num_outer_entries = 0;
   bool any_null = false;
   for (size_t entry = 0; entry < repetition_.size(); ++entry) {
     if (repetition_[entry] == 0) {
@@ -171,9 +171,9 @@ Result<LevelReader::Lists> LevelReader::take_lists() {
       continue;
     }
     uint16_t missing = missing_.empty() ? 0 : missing_[entry];
-    repetition_[kept] = repetition_[entry] - 1;
-    if (!missing_.empty()) missing_[kept] = missing;
-    ++kept;
+    repetition_[num_outer_entries] = repetition_[entry] - 1;
+    if (!missing_.empty()) missing_[num_outer_entries] = missing;
+    ++num_outer_entries;
     if (missing >= end) continue;  // there is no list here: an outer one is null or empty
     lists.offsets.push_back(items);
     bool valid = missing < null || missing == empty;
@@ -183,9 +183,9 @@ Result<LevelReader::Lists> LevelReader::take_lists() {
   }
   lists.offsets.push_back(items);
   if (any_null) lists.validity = std::move(validity).finish();
-  repetition_.resize(kept);
-  if (!missing_.empty()) missing_.resize(kept);
-  entries_ = kept;
+  repetition_.resize(num_outer_entries);
+  if (!missing_.empty()) missing_.resize(num_outer_entries);
+  entries_ = num_outer_entries;
   return lists;
 }
 

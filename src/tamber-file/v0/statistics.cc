@@ -76,12 +76,12 @@ MinMax text_bounds(const Array& values) {
     if (!min || text < *min) min = text;
     if (!max || text > *max) max = text;
   }
-  auto one = [&](std::string text) { return make_text({std::move(text)}, values.type); };
+  auto single_text = [&](std::string text) { return make_text({std::move(text)}, values.type); };
   ArrayPtr none = make_nulls(values.type, 1);
   if (!min) return {none, none};
   std::string greatest(*max);
   bool bounded = !any_cut || (characters ? raise_characters(greatest) : raise_bytes(greatest));
-  return {one(std::string(*min)), bounded ? one(std::move(greatest)) : none};
+  return {single_text(std::string(*min)), bounded ? single_text(std::move(greatest)) : none};
 }
 
 ArrayPtr one_boolean(bool value) {
