@@ -17,8 +17,6 @@ FieldEncoding encoding_of(TypeId id) {
   return FieldEncoding::Plain;
 }
 
-bool is_list(TypeId id) { return id == TypeId::List || id == TypeId::LargeList; }
-
 // Types that differ only in width, unit or precision. Requesting one as another is an error, not a different column.
 bool same_family(TypeId left, TypeId right) {
   auto fixed = [](TypeId id) { return is_numeric(id) || is_temporal(id); };
@@ -30,7 +28,7 @@ Result<Field> convert(const ArrowField& arrow, int nesting) {
   if (nesting > kMaxNesting) return fail(kSchemaError, fmt::format("Field {} is nested too deeply", arrow.name));
   Field field;
   TypeId id = arrow.type->id;
-  if (is_list(id) || id == TypeId::Struct) {
+  if (is_variable_list(id) || id == TypeId::Struct) {
     for (const auto& child : arrow.type->fields) field.children.push_back(TRY(convert(*child, nesting + 1)));
     field.set_type(arrow.type);
   }
@@ -42,7 +40,7 @@ Result<Field> convert(const ArrowField& arrow, int nesting) {
   }
   std::string text = TRY(logical_type(*arrow.type));
   // Refuse types that could not be read back.
-  if (!is_list(id) && id != TypeId::Struct) field.set_type(TRY(parse_logical_type(text)));
+  if (!is_variable_list(id) && id != TypeId::Struct) field.set_type(TRY(parse_logical_type(text)));
   field.name = arrow.name;
   field.nullable = arrow.nullable;
   field.metadata = arrow.metadata;
@@ -74,7 +72,7 @@ ArrowFieldPtr Field::to_arrow() const {
 }
 
 std::string Field::logical_type() const {
-  bool of_structs = is_list(type_->id) && children[0].type_id() == TypeId::Struct;
+  bool of_structs = is_variable_list(type_->id) && children[0].type_id() == TypeId::Struct;
   switch (type_->id) {
     case TypeId::List: return of_structs ? "list.struct" : "list";
     case TypeId::LargeList: return of_structs ? "large_list.struct" : "large_list";
@@ -140,10 +138,10 @@ Result<Field> Field::project(const Field& other, OnTypeMismatch on_mismatch) con
   if (name != other.name)
     return fail(kSchemaError, fmt::format("Attempt to project field by different names: {} and {}", name, other.name));
   TypeId mine = type_id(), theirs = other.type_id();
-  if (mine == theirs && (mine == TypeId::Struct || is_list(mine))) {
+  if (mine == theirs && (mine == TypeId::Struct || is_variable_list(mine))) {
     std::vector<Field> projected_children;
     for (const auto& wanted : other.children) {
-      const Field* own_child = is_list(mine) ? &children[0] : child(wanted.name);
+      const Field* own_child = is_variable_list(mine) ? &children[0] : child(wanted.name);
       if (!own_child)
         return fail(kSchemaError,
                     fmt::format("Attempt to project non-existed field: {} on {}", wanted.name, display()));
@@ -193,7 +191,7 @@ Result<Field> Field::intersection(const Field& other, bool ignore_types) const {
   if (name != other.name)
     return fail(kArrowError, fmt::format("Attempt to intersect different fields: {} and {}", name, other.name));
   TypeId mine = type_id();
-  if (mine == other.type_id() && (is_list(mine) || mine == TypeId::Struct)) {
+  if (mine == other.type_id() && (is_variable_list(mine) || mine == TypeId::Struct)) {
     Field result = *this;
     result.children.clear();
     if (id < 0) result.id = other.id;
@@ -213,7 +211,7 @@ Result<> Field::merge(const Field& other) {
   TypeId mine = type_id();
   if (mine == other.type_id()) {
     if (mine == TypeId::FixedSizeList && type_->size == other.type_->size) return {};
-    if (is_list(mine)) return children[0].merge(other.children[0]);
+    if (is_variable_list(mine)) return children[0].merge(other.children[0]);
     if (mine == TypeId::Struct) {
       for (const auto& theirs : other.children) {
         auto mine = std::ranges::find(children, theirs.name, &Field::name);

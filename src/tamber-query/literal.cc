@@ -123,7 +123,6 @@ ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& column) {
   auto is_time = [](TypeId id) { return id == TypeId::Time32 || id == TypeId::Time64; };
   if (is_time(from)) return *value->type == *type ? value : is_time(to) ? coerce_time(value, type) : nullptr;
   if (from == TypeId::Timestamp) return to == TypeId::Timestamp ? coerce_timestamp(value, type) : nullptr;
-  auto is_list = [](TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; };
   if (!is_list(from) || !is_list(to)) return nullptr;
   // Coerces the items like single values; a cast alone would truncate 1.5 to 1. A list of another length than the
   // column's is allowed: it equals no row.

@@ -7,11 +7,6 @@
 namespace tamber::platform {
 namespace {
 
-size_t key_at(const Array& array, size_t i) {
-  return visit_width(*byte_width(*array.type->key),
-                     [&](auto width) -> size_t { return array.as<decltype(width)>()[i]; });
-}
-
 template <class T>
 void append_float(T value, std::string& key) {
   if (value == 0) value = 0;

@@ -74,11 +74,6 @@ bool equal_floats(const Array& a, size_t i, const Array& b, size_t j) {
   return x == y || (std::isnan(x) && std::isnan(y));
 }
 
-size_t key_at(const Array& array, size_t i) {
-  return visit_width(*byte_width(*array.type->key),
-                     [&](auto width) -> size_t { return array.as<decltype(width)>()[i]; });
-}
-
 // A dictionary's row is also null where its key points at a null.
 bool logically_null(const Array& array, size_t i) {
   return array.is_null(i) || (array.dictionary && array.dictionary->is_null(key_at(array, i)));

@@ -64,6 +64,12 @@ class TextColumn {
   const char* bytes_;
 };
 
+// The key of row i of a dictionary column. Inline, since loops call it for each row.
+inline size_t key_at(const Array& array, size_t i) {
+  return visit_width(*byte_width(*array.type->key),
+                     [&](auto width) -> size_t { return array.as<decltype(width)>()[i]; });
+}
+
 // Whether row i has a value: a dictionary's row is also null where its key points at a null.
 Bitmap logical_validity(const Array& array);
 

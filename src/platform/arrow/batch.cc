@@ -7,8 +7,9 @@
 namespace tamber::platform {
 namespace {
 
-bool is_list(const DataType& type) { return type.id == TypeId::List || type.id == TypeId::LargeList; }
-bool is_list_of_structs(const DataType& type) { return is_list(type) && type.item()->type->id == TypeId::Struct; }
+bool is_list_of_structs(const DataType& type) {
+  return is_variable_list(type.id) && type.item()->type->id == TypeId::Struct;
+}
 
 TypePtr list_type(TypeId id, ArrowFieldPtr item) { return id == TypeId::List ? list(item) : large_list(item); }
 
@@ -77,7 +78,7 @@ Result<ArrayPtr> project_members(const ArrayPtr& array, const DataType& wanted, 
     Columns chosen = TRY(choose(type.fields, array->children, wanted.fields, skip_missing));
     return make_struct(struct_type(std::move(chosen.fields)), array->length, std::move(chosen.arrays), array->validity);
   }
-  if (!is_list(type)) return array;
+  if (!is_variable_list(type.id)) return array;
   auto list = std::make_shared<Array>(*array);
   list->children = {TRY(project_members(array->children[0], *wanted.item()->type, skip_missing))};
   list->type = list_type(type.id, wanted.item()->with_type(list->children[0]->type));
@@ -121,7 +122,7 @@ Result<ArrayPtr> join_structs(const Array& left, const Array& right) {
 // Adds the members of structs, at any depth, that either type has; new ones are null.
 ArrayPtr add_missing_members(const ArrayPtr& array, const DataType& left, const DataType& right) {
   if (left.id != right.id || left == right) return array;
-  if (is_list(left)) {
+  if (is_variable_list(left.id)) {
     auto result = std::make_shared<Array>(*array);
     result->children = {add_missing_members(array->children[0], *left.item()->type, *right.item()->type)};
     result->type = list_type(left.id, field(left.item()->name, result->children[0]->type));

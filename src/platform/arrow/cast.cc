@@ -349,8 +349,6 @@ Result<ArrayPtr> cast_bytes(const Array& values, const TypePtr& to) {
                     values.bytes.slice(first, offsets.back() - first), values.validity);
 }
 
-bool is_list(TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; }
-
 Result<ArrayPtr> cast_lists(const Array& values, const TypePtr& to, CastOptions options) {
   const TypePtr& item = to->item()->type;
   auto items = TRY(cast(values.children[0], item, options));

@@ -25,10 +25,6 @@ std::string float_text(T value) {
   return text.find_first_of(".e") == text.npos ? text + ".0" : text;
 }
 
-size_t key_at(const Array& array, size_t row) {
-  return visit_width(*byte_width(*array.type), [&](auto width) -> size_t { return array.as<decltype(width)>()[row]; });
-}
-
 std::pair<size_t, size_t> items_of(const Array& array, size_t row) {
   auto between = [&](auto offsets) { return std::pair<size_t, size_t>(offsets[row], offsets[row + 1]); };
   switch (layout_of(*array.type)) {

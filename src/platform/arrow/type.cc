@@ -246,6 +246,8 @@ bool is_numeric(TypeId id) { return id >= TypeId::Int8 && id <= TypeId::Decimal2
 bool is_temporal(TypeId id) { return id >= TypeId::Date32 && id <= TypeId::Duration; }
 bool is_text(TypeId id) { return id == TypeId::Utf8 || id == TypeId::LargeUtf8; }
 bool is_bytes(TypeId id) { return id == TypeId::Binary || id == TypeId::LargeBinary; }
+bool is_list(TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; }
+bool is_variable_list(TypeId id) { return id == TypeId::List || id == TypeId::LargeList; }
 bool is_nested(TypeId id) {
   return (id >= TypeId::List && id <= TypeId::Struct) || (id >= TypeId::ListView && id <= TypeId::Union);
 }

@@ -181,11 +181,13 @@ bool is_integer(TypeId id);
 bool is_signed_integer(TypeId id);
 bool is_floating(TypeId id);
 bool is_decimal(TypeId id);
-bool is_numeric(TypeId id);   // integers, floats and decimals
-bool is_temporal(TypeId id);  // dates, times, timestamps, durations
-bool is_text(TypeId id);      // Utf8, LargeUtf8
-bool is_bytes(TypeId id);     // Binary, LargeBinary
-bool is_nested(TypeId id);    // lists, structs, maps, unions
+bool is_numeric(TypeId id);        // integers, floats and decimals
+bool is_temporal(TypeId id);       // dates, times, timestamps, durations
+bool is_text(TypeId id);           // Utf8, LargeUtf8
+bool is_bytes(TypeId id);          // Binary, LargeBinary
+bool is_list(TypeId id);           // List, LargeList, FixedSizeList
+bool is_variable_list(TypeId id);  // List, LargeList
+bool is_nested(TypeId id);         // lists, structs, maps, unions
 
 // Calls visit with a value of the integer type that stores a width: 1, 2, 4 or 8 bytes.
 template <class Visit>

@@ -26,9 +26,7 @@ class ListRows {
   size_t step_;
 };
 
-bool is_list(const Argument& argument) {
-  return argument.type->id >= TypeId::List && argument.type->id <= TypeId::FixedSizeList;
-}
+bool is_list(const Argument& argument) { return is_list(argument.type->id); }
 
 // The list's type with items of this type.
 TypePtr with_item(const TypePtr& type, const TypePtr& item) {

@@ -8,8 +8,6 @@
 namespace tamber::platform {
 namespace {
 
-bool is_list(TypeId id) { return id >= TypeId::List && id <= TypeId::FixedSizeList; }
-
 // The digits that an integer type may need.
 int digits(TypeId id) {
   switch (id) {
@@ -27,11 +25,9 @@ int digits(TypeId id) {
 TypePtr common_integer(const TypePtr& left, const TypePtr& right) {
   size_t a = *byte_width(*left), b = *byte_width(*right);
   if (is_signed_integer(left->id) == is_signed_integer(right->id)) return a >= b ? left : right;
-  const TypePtr& with_sign = is_signed_integer(left->id) ? left : right;
-  size_t signed_width = std::min(a, b), unsigned_width = std::max(a, b);
-  if (is_signed_integer(left->id)) signed_width = a, unsigned_width = b;
-  if (is_signed_integer(right->id)) signed_width = b, unsigned_width = a;
-  if (signed_width > unsigned_width) return with_sign;
+  bool left_signed = is_signed_integer(left->id);
+  size_t signed_width = left_signed ? a : b, unsigned_width = left_signed ? b : a;
+  if (signed_width > unsigned_width) return left_signed ? left : right;
   return unsigned_width == 1 ? int16() : unsigned_width == 2 ? int32() : unsigned_width == 4 ? int64() : nullptr;
 }
 

@@ -89,9 +89,9 @@ class Tokenizer {
   Result<> read() {
     char c = peek();
     if (c == '\'' || c == '"') {
-      add_quoted(SqlToken::Kind::String, TRY(read_quoted()), c);
+      add(SqlToken::Kind::String, TRY(read_quoted()), c);
     } else if (c == '`') {
-      add_quoted(SqlToken::Kind::QuotedName, TRY(read_quoted()), c);
+      add(SqlToken::Kind::QuotedName, TRY(read_quoted()), c);
     } else if (is_digit(c) || (c == '.' && is_digit(peek(1)))) {
       read_number();
     } else if (c == '$' || c == '?') {
@@ -108,8 +108,6 @@ class Tokenizer {
     }
     return {};
   }
-
-  void add_quoted(SqlToken::Kind kind, std::string_view text, char quote) { add(kind, text, quote); }
 
   void read_digits() {
     while (is_digit(peek())) ++at_;
