@@ -121,7 +121,7 @@ Result<> Table::optimize_indices(const OptimizeOptions& options) {
 Result<OptimizeOutcome> Table::optimize() {
   OptimizeOutcome outcome;
   outcome.compaction = TRY(compact_files({}));
-  outcome.prune = TRY(clean_up({}));
+  outcome.prune = TRY(clean_up({.error_if_tagged_old_versions = false}));
   TRY(optimize_indices({}));
   return outcome;
 }

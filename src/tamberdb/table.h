@@ -155,8 +155,8 @@ class Table {
   Result<CompactionMetrics> compact_files(const CompactionOptions& options = {});
   // Adds rows to the indexes that were added to the table since.
   Result<> optimize_indices(const OptimizeOptions& options = {});
-  // All maintenance with default options: compacts, cleans up, then optimizes the indexes. Other writes may run in
-  // between.
+  // All maintenance with default options: compacts, cleans up, then optimizes the indexes. Old versions with tags stay.
+  // Other writes may run in between.
   Result<OptimizeOutcome> optimize();
   // Deletes old versions, and files that only they need. Waits for writes through this Table, and they wait for it.
   Result<RemovalStats> clean_up(const CleanupOptions& options = {});
