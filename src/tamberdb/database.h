@@ -29,6 +29,8 @@ struct CreateTableOptions {
   // Additional columns, computed from others now and whenever rows are added.
   std::vector<Embedding> embeddings = {};
   OnProgress progress = {};
+  // Writes to a new table remove its old versions now and then, except tagged ones. nullopt: only clean_up() does.
+  std::optional<AutoCleanup> auto_cleanup = AutoCleanup();
 };
 
 struct TableNameQuery {

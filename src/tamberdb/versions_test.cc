@@ -128,6 +128,16 @@ TEST_F(TableVersions, StayWithTheirTagWhenTheTableIsOptimized) {
   EXPECT_EQ(ids(*table_), "1");
 }
 
+TEST_F(TableVersions, AreRemovedByWritesIfTheTableSaysSo) {
+  for (auto [cleanup, count] : {std::pair(std::optional<AutoCleanup>(), 5u), {AutoCleanup{4, 0s}, 3u}}) {
+    auto table = database_->create_table("new", rows({1}), {.mode = CreateMode::FailIfExists, .auto_cleanup = cleanup});
+    ASSERT_TRUE(table);
+    for (int id : {2, 3, 4, 5}) ASSERT_TRUE((*table)->add(rows({id})));
+    EXPECT_EQ((*table)->versions()->size(), count);
+    ASSERT_TRUE(database_->drop_table("new"));
+  }
+}
+
 TEST_F(TableVersions, AreKeptTidy) {
   ASSERT_TRUE(table_->create_index({.column = "id"}));
   for (int id : {2, 3, 4, 5}) ASSERT_TRUE(table_->add(rows({id})));
