@@ -9,8 +9,8 @@ namespace tamber::db {
 // A column that an embedding function computes from another one whenever rows are added.
 struct Embedding {
   std::string source;
-  std::optional<std::string> destination;  // default: "<source>_embedding"
-  std::string function;                    // its name in the EmbeddingFunctionRegistry
+  std::optional<std::string> destination = {};  // default: "<source>_embedding"
+  std::string function;                         // its name in the EmbeddingFunctionRegistry
 
   std::string column() const { return destination.value_or(source + "_embedding"); }
 };

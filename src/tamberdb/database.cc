@@ -11,6 +11,7 @@
 #include "tamber-table/paths.h"
 #include "tamber-table/versions.h"
 #include "tamber/commit/retry.h"
+#include "tamberdb/callbacks.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -155,13 +156,14 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
     WriteMode mode = options.mode == CreateMode::Overwrite ? WriteMode::Overwrite
                      : options.mode == CreateMode::Append  ? WriteMode::Append
                                                            : WriteMode::Create;
-    rows = TRY(with_embeddings(TRY(Rows::checked(std::move(rows))), options.embeddings, *functions_));
+    rows = TRY(with_embeddings(TRY(guarded(std::move(rows))), options.embeddings, *functions_));
     ArrowSchemaPtr schema = rows.schema();
     Insert insert(std::move(rows), {.mode = mode,
                                     .version = new_table_version_,
+                                    .auto_cleanup = options.auto_cleanup,
                                     .v2_manifest_paths = new_table_v2_manifests_,
                                     .open = open_options(),
-                                    .progress = options.progress});
+                                    .progress = guarded(options.progress)});
     auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
       auto made = insert.into(uri);
       // Retry if others create the table at the same moment, unless it must be new, or if they drop it.

@@ -29,6 +29,8 @@ struct CreateTableOptions {
   // Additional columns, computed from others now and whenever rows are added.
   std::vector<Embedding> embeddings = {};
   OnProgress progress = {};
+  // Writes to a new table remove its old versions now and then, except tagged ones. nullopt: only clean_up() does.
+  std::optional<AutoCleanup> auto_cleanup = AutoCleanup();
 };
 
 struct TableNameQuery {
@@ -40,15 +42,15 @@ struct TableNameQuery {
 class Database {
  public:
   // A local folder, created if it is missing, or a URL. Opens no table.
-  static Result<std::shared_ptr<Database>> connect(const std::string& uri, ConnectOptions options = {});
+  [[nodiscard]] static Result<std::shared_ptr<Database>> connect(const std::string& uri, ConnectOptions options = {});
 
-  Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // sorted by bytes
-  Result<std::shared_ptr<Table>> open_table(const std::string& name);
+  [[nodiscard]] Result<std::vector<std::string>> table_names(const TableNameQuery& query = {});  // sorted by bytes
+  [[nodiscard]] Result<std::shared_ptr<Table>> open_table(const std::string& name);
   // A stream of rows is written as it comes, so it may be larger than memory. Pass a schema to create an empty table.
-  Result<std::shared_ptr<Table>> create_table(const std::string& name, Rows rows,
-                                              const CreateTableOptions& options = {});
-  Result<> drop_table(const std::string& name);
-  Result<> drop_all_tables();
+  [[nodiscard]] Result<std::shared_ptr<Table>> create_table(const std::string& name, Rows rows,
+                                                            const CreateTableOptions& options = {});
+  [[nodiscard]] Result<> drop_table(const std::string& name);
+  [[nodiscard]] Result<> drop_all_tables();
 
   // Shared by all tables that this connection opens.
   EmbeddingFunctionRegistry& embedding_functions() { return *functions_; }

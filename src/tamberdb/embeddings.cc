@@ -10,7 +10,7 @@ namespace tamber::db {
 namespace {
 
 Result<ArrayPtr> compute(const EmbeddingFunction& function, const ArrayPtr& source) {
-  auto embeddings = function.compute_embeddings(source);
+  auto embeddings = call_program([&] { return function.compute_embeddings(source); });
   if (!embeddings) return fail(kCompute, "Error computing embedding: " + embeddings.error().display());
   if (!*embeddings) return fail(kCompute, "Error computing embedding: there is none");
   TRY(check(**embeddings, true));
@@ -95,7 +95,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
     if (!source)
       return fail(kInvalidInput,
                   fmt::format("rows need `{}`, from which `{}` is computed", embedding.source, embedding.column()));
-    auto type = TRY(function->output_data_type());
+    auto type = TRY(call_program([&] { return function->output_data_type(); }));
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});

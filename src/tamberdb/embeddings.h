@@ -27,7 +27,7 @@ class EmbeddingFunctionRegistry {
   // Replaces an earlier function of this name. Null removes it.
   void add(std::string name, EmbeddingFunctionPtr function);
   // Fails with kEmbeddingFunctionNotFound if it is missing; so do writes and searches that need it.
-  Result<EmbeddingFunctionPtr> get(const std::string& name) const;
+  [[nodiscard]] Result<EmbeddingFunctionPtr> get(const std::string& name) const;
 
  private:
   mutable std::mutex mutex_;

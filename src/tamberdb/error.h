@@ -48,13 +48,20 @@ Error reading_error(const Error& error);
 // Raised inside a search when its time limit has passed.
 inline constexpr ErrorKind kTimeIsUp{"Execution", "Execution error: {message}", ErrorDomain::Engine};
 
+// Calls a function of the program: what it throws becomes a kRuntime error with its own text.
+template <std::invocable Work>
+std::invoke_result_t<Work> call_program(Work&& work) {
+  auto result = catching(work);
+  if (!result && result.error().is(kException)) return fail(kRuntime, result.error().message());
+  return result;
+}
+
 template <class T>
 Result<T> reported(Result<T> result) {
   if (!result) return std::unexpected(database_error(result.error()));
   return result;
 }
-// Runs a whole operation. Exceptions become errors, too: those of the program's own functions, or when there is no
-// memory.
+// Runs a whole operation. Exceptions become errors, too, for example when there is no memory.
 template <std::invocable Work>
 std::invoke_result_t<Work> reported(Work&& work) {
   return reported(catching(work));

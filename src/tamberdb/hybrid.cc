@@ -89,7 +89,7 @@ Result<RecordBatch> rank_together(std::string_view text, RecordBatch vectors, Re
   TRY(rescale(texts, kScore, by_rank));
   static const auto* const fusion = new RRFReranker;
   const Reranker& reranker = options.reranker ? *options.reranker : *fusion;
-  auto result = TRY(reranker.rerank_hybrid(text, vectors, texts));
+  auto result = TRY(call_program([&] { return reranker.rerank_hybrid(text, vectors, texts); }));
   TRY(check(result, true));
   if (!result.schema->index_of(kRelevance))
     return fail(kSchema, fmt::format("rerank_hybrid must return a RecordBatch with a column named {}", kRelevance));

@@ -17,7 +17,7 @@ using FtsIndex = TextParams;  // full-text search, ranked by BM25
 
 // Vector indexes (approximate nearest neighbours): an inverted file (IVF) of flat or quantized vectors, with or without
 // graphs (HNSW). By default, the number of partitions depends on the number of rows, and that of sub-vectors on the
-// dimension.
+// dimension. HNSW indexes are built in memory as a whole, which takes about twice the size of the vectors.
 struct IvfFlatIndex {
   DistanceType distance_type = DistanceType::L2;
   std::optional<uint32_t> num_partitions = {};

@@ -45,7 +45,8 @@ TEST_F(Misuse, ExceptionsOfAProgramBecomeErrors) {
   auto expect_boom = [](const auto& result) {
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().kind().domain, ErrorDomain::Database);
-    EXPECT_TRUE(result.error().display().contains("boom")) << result.error().display();
+    EXPECT_TRUE(result.error().display().contains("Runtime error: boom")) << result.error().display();
+    EXPECT_FALSE(result.error().display().contains("bug report")) << result.error().display();
   };
   auto stream = [] { return std::make_unique<ThrowingStream>(); };
   expect_boom(table_->add(stream()));
@@ -189,6 +190,19 @@ TEST_F(Misuse, BatchesMayHaveTheirColumnsInAnotherOrder) {
   EXPECT_EQ(table->count_rows("a = 'a2' AND b = 'b2'"), 2u);
   both[1] = parse_batch(schema({field("a", utf8())}), R"([{"a": "a3"}])").value();
   EXPECT_FALSE(table->add(both));
+}
+
+TEST_F(Misuse, CancelledWritesChangeNothing) {
+  std::stop_source source;
+  {
+    CancellationScope scope({source.get_token()});
+    auto cancel = [&](const auto&) -> Result<> {
+      source.request_stop();
+      return {};
+    };
+    EXPECT_FALSE(table_->add(std::vector{rows_, rows_}, WriteMode::Append, cancel));
+  }
+  expect_unchanged();
 }
 
 TEST_F(Misuse, AFileIsNoDatabase) {

@@ -20,6 +20,7 @@ struct SearchRequest {
   std::vector<std::pair<std::string, std::string>> computed_columns = {};
   std::optional<std::string> filter = {};  // SQL
   std::optional<uint64_t> limit = {};      // default: 10 for vector and hybrid searches, otherwise all rows
+  // Pages of a hybrid search may overlap, since each search ranks other candidates: take all pages from one.
   uint64_t offset = 0;
 
   // Nearest neighbours.
@@ -39,7 +40,8 @@ struct SearchRequest {
   std::optional<uint64_t> ef = {};
   std::optional<uint32_t> refine_factor = {};
 
-  // Full-text search.
+  // Full-text search. Name the column in a MatchQuery if several have a full-text index: without it, the query loses
+  // its `all`, `fuzziness` and `boost` there.
   std::optional<FtsQuery> text_query = {};
   // The most rows that the text query finds, before `offset`, and before the filter without `prefilter`. Default: as
   // many as `limit` and `offset` need.
@@ -52,7 +54,8 @@ struct SearchRequest {
 
   bool with_row_id = false;                 // adds a column _rowid, for take_rows()
   std::optional<uint32_t> batch_size = {};  // rows per batch; default: depends on the width of the columns
-  // Counts from the first call of next(). When it has passed, the search fails with kQueryTimeout.
+  // Counts from the first call of next(); hybrid searches run in search() already. When it has passed, the search fails
+  // with kQueryTimeout.
   std::optional<std::chrono::nanoseconds> timeout = {};
 };
 

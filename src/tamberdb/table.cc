@@ -9,6 +9,7 @@
 #include "tamber/read/blobs.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/update.h"
+#include "tamberdb/callbacks.h"
 
 namespace tamber::db {
 namespace {
@@ -121,7 +122,7 @@ Result<> Table::optimize_indices(const OptimizeOptions& options) {
 Result<OptimizeOutcome> Table::optimize() {
   OptimizeOutcome outcome;
   outcome.compaction = TRY(compact_files({}));
-  outcome.prune = TRY(clean_up({}));
+  outcome.prune = TRY(clean_up({.error_if_tagged_old_versions = false}));
   TRY(optimize_indices({}));
   return outcome;
 }
@@ -264,8 +265,8 @@ Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
       auto embeddings = TRY(embeddings_of(*dataset.schema()));
       // An embedding whose source column was dropped is an ordinary column.
       std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
-      insert.emplace(TRY(with_embeddings(TRY(Rows::checked(std::move(rows))), embeddings, *functions_)),
-                     InsertOptions{.mode = mode, .progress = std::move(progress)});
+      insert.emplace(TRY(with_embeddings(TRY(guarded(std::move(rows))), embeddings, *functions_)),
+                     InsertOptions{.mode = mode, .progress = guarded(std::move(progress))});
     }
     return insert->into(dataset);
   }));
@@ -302,15 +303,17 @@ Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& opt
   WriteResult result;
   CancellationScope limit(options.timeout ? Stop::within(*options.timeout) : Stop::current());
   const auto deadline = Stop::current().deadline;
+  MergeInsertOptions guarded_options = options;
+  guarded_options.progress = guarded(options.progress);
   // No retries here: tamber::merge_insert() repeats itself, within the limits of the options.
   auto version = write(
       [&](const Dataset& dataset) -> Result<Dataset> {
-        Rows sound = TRY(Rows::checked(std::move(rows)));
+        Rows sound = TRY(guarded(std::move(rows)));
         std::vector<std::string> columns;
         for (const auto& field : sound.schema()->fields) columns.push_back(field->name);
         auto stale = stale_embeddings(*dataset.schema(), columns, *functions_);
         auto whole = TRY(with_embeddings(std::move(sound), stale, *functions_));
-        auto merged = TRY(tamber::merge_insert(dataset, std::move(whole), options));
+        auto merged = TRY(tamber::merge_insert(dataset, std::move(whole), guarded_options));
         result.inserted_rows = merged.inserted;
         result.updated_rows = merged.updated;
         result.deleted_rows = merged.deleted;
@@ -398,7 +401,7 @@ Result<> Table::add_columns(const std::vector<std::pair<std::string, std::string
 
 Result<> Table::add_columns(const ColumnFunction& function) {
   TRY(reported(check(function.columns)));
-  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, function); }, {.conflicts = 0}));
+  TRY(write([&](const Dataset& dataset) { return tamber::add_columns(dataset, guarded(function)); }, {.conflicts = 0}));
   return {};
 }
 

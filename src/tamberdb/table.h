@@ -49,19 +49,19 @@ struct OptimizeOutcome {
 class TableTags {
  public:
   explicit TableTags(Dataset dataset) : dataset_(std::move(dataset)), tags_(dataset_) {}
-  Result<std::map<std::string, Tag>> list() const {
+  [[nodiscard]] Result<std::map<std::string, Tag>> list() const {
     return reported([&] { return tags_.list(); });
   }
-  Result<uint64_t> version(const std::string& name) const {
+  [[nodiscard]] Result<uint64_t> version(const std::string& name) const {
     return reported([&] { return tags_.version(name); });
   }
-  Result<> create(const std::string& name, uint64_t version) const {
+  [[nodiscard]] Result<> create(const std::string& name, uint64_t version) const {
     return change([&] { return tags_.create(name, version); });
   }
-  Result<> update(const std::string& name, uint64_t version) const {
+  [[nodiscard]] Result<> update(const std::string& name, uint64_t version) const {
     return change([&] { return tags_.update(name, version); });
   }
-  Result<> remove(const std::string& name) const {
+  [[nodiscard]] Result<> remove(const std::string& name) const {
     return change([&] { return tags_.remove(name); });
   }
 
@@ -99,83 +99,83 @@ class Table {
   const std::string& uri() const { return uri_; }
 
   // Of the version that reads see now.
-  Result<uint64_t> version();
-  Result<ArrowSchemaPtr> schema();
-  Result<TableDefinition> table_definition();
-  Result<BatchStreamPtr> search(const SearchRequest& request);
+  [[nodiscard]] Result<uint64_t> version();
+  [[nodiscard]] Result<ArrowSchemaPtr> schema();
+  [[nodiscard]] Result<TableDefinition> table_definition();
+  [[nodiscard]] Result<BatchStreamPtr> search(const SearchRequest& request);
   // The same, with all rows in memory. Ends with kResultTooLarge as soon as the rows found take more than `max_bytes`.
-  Result<SearchResult> find(const SearchRequest& request, uint64_t max_bytes = UINT64_MAX);
+  [[nodiscard]] Result<SearchResult> find(const SearchRequest& request, uint64_t max_bytes = UINT64_MAX);
   // EXPLAIN and EXPLAIN ANALYZE: the query plan, and the plan with the metrics of a run.
-  Result<std::string> explain_plan(const SearchRequest& request);
-  Result<std::string> analyze_plan(const SearchRequest& request);
-  Result<uint64_t> count_rows(const std::optional<std::string>& filter = {});
+  [[nodiscard]] Result<std::string> explain_plan(const SearchRequest& request);
+  [[nodiscard]] Result<std::string> analyze_plan(const SearchRequest& request);
+  [[nodiscard]] Result<uint64_t> count_rows(const std::optional<std::string>& filter = {});
 
   // Rows by id (column _rowid of a search), in this order. Rows that don't exist any more are left out.
-  Result<RecordBatch> take_rows(const std::vector<uint64_t>& row_ids, const TakeOptions& options = {});
+  [[nodiscard]] Result<RecordBatch> take_rows(const std::vector<uint64_t>& row_ids, const TakeOptions& options = {});
   // Rows by position, from 0 on, as a scan without a filter gives them.
-  Result<RecordBatch> take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options = {});
+  [[nodiscard]] Result<RecordBatch> take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options = {});
   // A random sample of so many different rows, in the order of the table; all rows if it has no more.
-  Result<RecordBatch> sample(uint64_t count, const TakeOptions& options = {});
+  [[nodiscard]] Result<RecordBatch> sample(uint64_t count, const TakeOptions& options = {});
 
   // Adds rows, or replaces all rows of the table. A stream is written as it comes, so it may be larger than memory; if
   // it fails, the table stays as it was. Other writes through this Table wait meanwhile. Embedding columns are
   // computed: rows come without them.
-  Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
-  Result<WriteResult> delete_rows(const std::string& condition);
+  [[nodiscard]] Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
+  [[nodiscard]] Result<WriteResult> delete_rows(const std::string& condition);
   // Sets columns to SQL expressions, in the rows that fulfil the condition, or in all. Embeddings of changed columns
   // are computed anew, unless they are set themselves or their function is not registered.
-  Result<WriteResult> update(const std::optional<std::string>& condition,
-                             const std::vector<std::pair<std::string, std::string>>& values);
+  [[nodiscard]] Result<WriteResult> update(const std::optional<std::string>& condition,
+                                           const std::vector<std::pair<std::string, std::string>>& values);
   // Upsert (SQL MERGE): see MergeInsertOptions. Computes embeddings as update() does. Fails with kTimeout after the
   // `timeout` of the options.
-  Result<WriteResult> merge_insert(Rows rows, const MergeInsertOptions& options);
+  [[nodiscard]] Result<WriteResult> merge_insert(Rows rows, const MergeInsertOptions& options);
 
   // New columns are computed by SQL expressions or by a function, or are null.
-  Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
-  Result<> add_columns(const ColumnFunction& function);
-  Result<> add_columns(const ArrowSchemaPtr& nulls);
-  Result<> alter_columns(const std::vector<ColumnChange>& changes);
-  Result<> drop_columns(const std::vector<std::string>& columns);
+  [[nodiscard]] Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
+  [[nodiscard]] Result<> add_columns(const ColumnFunction& function);
+  [[nodiscard]] Result<> add_columns(const ArrowSchemaPtr& nulls);
+  [[nodiscard]] Result<> alter_columns(const std::vector<ColumnChange>& changes);
+  [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
   // none of the rows is left that it was built for, because they were deleted or updated, the index goes too: create it
   // again then, since text searches need one.
-  Result<> create_index(const CreateIndexRequest& request);
-  Result<> drop_index(const std::string& name);
-  Result<std::vector<IndexSummary>> list_indices();
+  [[nodiscard]] Result<> create_index(const CreateIndexRequest& request);
+  [[nodiscard]] Result<> drop_index(const std::string& name);
+  [[nodiscard]] Result<std::vector<IndexSummary>> list_indices();
   // Nothing when there is no index of that name.
-  Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
+  [[nodiscard]] Result<std::optional<IndexStatistics>> index_statistics(const std::string& name);
   // Warms the cache: loads the index before the first search needs it.
-  Result<> preload_index(const std::string& name);
+  [[nodiscard]] Result<> preload_index(const std::string& name);
   // Waits until all these indexes exist and cover all rows, or fails with kTimeout. Polls once a second, without a
   // lock.
-  Result<> wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout);
+  [[nodiscard]] Result<> wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout);
 
   // Merges small files into large ones, and removes deleted rows from files.
-  Result<CompactionMetrics> compact_files(const CompactionOptions& options = {});
+  [[nodiscard]] Result<CompactionMetrics> compact_files(const CompactionOptions& options = {});
   // Adds rows to the indexes that were added to the table since.
-  Result<> optimize_indices(const OptimizeOptions& options = {});
-  // All maintenance with default options: compacts, cleans up, then optimizes the indexes. Other writes may run in
-  // between.
-  Result<OptimizeOutcome> optimize();
+  [[nodiscard]] Result<> optimize_indices(const OptimizeOptions& options = {});
+  // All maintenance with default options: compacts, cleans up, then optimizes the indexes. Old versions with tags stay.
+  // Other writes may run in between.
+  [[nodiscard]] Result<OptimizeOutcome> optimize();
   // Deletes old versions, and files that only they need. Waits for writes through this Table, and they wait for it.
-  Result<RemovalStats> clean_up(const CleanupOptions& options = {});
+  [[nodiscard]] Result<RemovalStats> clean_up(const CleanupOptions& options = {});
 
   // Time travel: from now on reads see this version, and writes through this Table fail.
-  Result<> checkout(uint64_t version);
-  Result<> checkout(const std::string& tag);
+  [[nodiscard]] Result<> checkout(uint64_t version);
+  [[nodiscard]] Result<> checkout(const std::string& tag);
   // Reads see the newest version again. Also finds versions that others made.
-  Result<> checkout_latest();
+  [[nodiscard]] Result<> checkout_latest();
   // Commits the checked-out version as the newest one, and ends the checkout.
-  Result<> restore();
-  Result<std::vector<VersionInfo>> versions();  // ascending
-  Result<TableTags> tags();
+  [[nodiscard]] Result<> restore();
+  [[nodiscard]] Result<std::vector<VersionInfo>> versions();  // ascending
+  [[nodiscard]] Result<TableTags> tags();
 
   // Sizes and numbers of rows, files and indexes.
-  Result<TableStatistics> statistics();
+  [[nodiscard]] Result<TableStatistics> statistics();
 
   // The version that reads see now, for tools.
-  Result<Dataset> current();
+  [[nodiscard]] Result<Dataset> current();
 
   // Queues for asynchronous calls, so that waiting calls don't need a thread each.
   WorkQueue& writes() { return writes_; }

@@ -20,13 +20,14 @@
 #pragma once
 
 #include "platform/arrow/text.h"
-#include "tamberdb/database.h"    // databases: creating, opening, listing and dropping tables
-#include "tamberdb/embeddings.h"  // functions that compute vectors from other columns
-#include "tamberdb/error.h"       // error kinds
-#include "tamberdb/hybrid.h"      // hybrid search: rerankers
-#include "tamberdb/index.h"       // index types and their parameters
-#include "tamberdb/search.h"      // search requests
-#include "tamberdb/table.h"       // tables: searching, changing, indexes, versions
+#include "platform/runtime/stop.h"  // cancelling calls
+#include "tamberdb/database.h"      // databases: creating, opening, listing and dropping tables
+#include "tamberdb/embeddings.h"    // functions that compute vectors from other columns
+#include "tamberdb/error.h"         // error kinds
+#include "tamberdb/hybrid.h"        // hybrid search: rerankers
+#include "tamberdb/index.h"         // index types and their parameters
+#include "tamberdb/search.h"        // search requests
+#include "tamberdb/table.h"         // tables: searching, changing, indexes, versions
 
 namespace tamber::db {
 
@@ -88,8 +89,11 @@ using platform::uint64;
 using platform::uint8;
 using platform::utf8;
 
-// Columns from values in memory. Nulls are the zeros of a Bitmap, one bit a row; BitmapBuilder makes one.
+// Columns from values in memory. A Buffer holds the offsets of lists and the keys of dictionaries. Nulls are the zeros
+// of a Bitmap, one bit a row; BitmapBuilder makes one.
+using platform::Buffer;
 using platform::make_boolean;
+using platform::make_dictionary;
 using platform::make_fixed;
 using platform::make_fixed_list;
 using platform::make_list;
@@ -107,9 +111,15 @@ using platform::to_json;
 using platform::collect;
 using platform::stream_of;
 
+// Cancellation: calls in a CancellationScope end early, with an error, when its stop token is triggered by another
+// thread: `CancellationScope scope({source.get_token()});`
+using platform::CancellationScope;
+using platform::Stop;
+
 // Parts of requests.
 using platform::AwsCredentials;
 using platform::StoreClient;
+using tamber::AutoCleanup;
 using tamber::BooleanQuery;
 using tamber::BoostQuery;
 using tamber::CleanupOptions;

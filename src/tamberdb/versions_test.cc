@@ -109,6 +109,35 @@ TEST_F(TableVersions, WaitForTheirIndexes) {
             "Timeout error: timed out waiting for indices: [\"id_idx\"] after 1.5ms");
 }
 
+TEST_F(TableVersions, StayWithTheirTagWhenTheTableIsOptimized) {
+  ASSERT_TRUE(table_->create_index({.column = "id"}));
+  ASSERT_TRUE(table_->add(rows({2})));
+  ASSERT_TRUE(table_->tags()->create("first", 1));
+  Dataset newest = table_->current().value();
+  for (uint64_t version : {1, 2}) {
+    auto location = newest.place()->versions.find(version, newest.location().scheme).value();
+    auto file = read_manifest(*newest.store(), location.path).value();
+    file.manifest.timestamp -= std::chrono::nanoseconds(24h * 8).count();
+    ASSERT_TRUE(newest.store()->put(location.path, encode_manifest(file.manifest, file.indices).value()));
+  }
+  auto done = table_->optimize();
+  ASSERT_TRUE(done) << done.error().display();
+  EXPECT_EQ(done->prune.old_versions, 1u);
+  EXPECT_EQ(table_->index_statistics("id_idx").value()->num_unindexed_rows, 0u);
+  ASSERT_TRUE(table_->checkout("first"));
+  EXPECT_EQ(ids(*table_), "1");
+}
+
+TEST_F(TableVersions, AreRemovedByWritesIfTheTableSaysSo) {
+  for (auto [cleanup, count] : {std::pair(std::optional<AutoCleanup>(), 5u), {AutoCleanup{4, 0s}, 3u}}) {
+    auto table = database_->create_table("new", rows({1}), {.mode = CreateMode::FailIfExists, .auto_cleanup = cleanup});
+    ASSERT_TRUE(table);
+    for (int id : {2, 3, 4, 5}) ASSERT_TRUE((*table)->add(rows({id})));
+    EXPECT_EQ((*table)->versions()->size(), count);
+    ASSERT_TRUE(database_->drop_table("new"));
+  }
+}
+
 TEST_F(TableVersions, AreKeptTidy) {
   ASSERT_TRUE(table_->create_index({.column = "id"}));
   for (int id : {2, 3, 4, 5}) ASSERT_TRUE(table_->add(rows({id})));
