@@ -199,6 +199,7 @@ Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& funct
     inputs = TRY(inputs.project(names));
   }
   ColumnFunction current = function;
+  current.values = std::cref(function.values);  // a copy would begin again with the function's first state
   if (!done.begin(dataset, std::move(inputs))) current.checkpoint = nullptr;
   SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
   auto written = std::make_shared<const Schema>(TRY(schema->project(*function.columns)));

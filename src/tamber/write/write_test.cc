@@ -379,8 +379,8 @@ TEST(Columns, AreComputedOnceForEachRowWhileOthersAddSome) {
   Dataset table = make_table(), newest = table;
   auto added = schema({field("n", int64())});
   uint64_t computed = 0;
-  int next = 6;
-  ColumnFunction twice{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+  // The function keeps its state when the write is repeated.
+  ColumnFunction twice{added, [&, next = 6](const RecordBatch& rows) mutable -> Result<RecordBatch> {
                          if (next < 11) newest = TRY(add(newest, columns(), fmt::format(R"([{{"id":{}}}])", next++)));
                          computed += rows.num_rows;
                          std::vector<int64_t> values;
