@@ -19,8 +19,8 @@ namespace tamber {
 
 // Options of a store. Equal options share one handle.
 struct StoreOptions {
-  std::optional<uint64_t> block_size;
-  std::map<std::string, std::string> storage_options;  // as users give them: texts by key
+  std::optional<uint64_t> block_size = {};
+  std::map<std::string, std::string> storage_options = {};  // as users give them: texts by key
 
   // Only for C++ programs. Options are equal if they share these objects.
   //

@@ -153,7 +153,7 @@ class BatchStream {
  public:
   virtual ~BatchStream() = default;
   virtual const ArrowSchemaPtr& schema() const = 0;
-  virtual Result<std::optional<RecordBatch>> next() = 0;
+  [[nodiscard]] virtual Result<std::optional<RecordBatch>> next() = 0;
 };
 using BatchStreamPtr = std::unique_ptr<BatchStream>;
 

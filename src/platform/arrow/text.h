@@ -6,7 +6,8 @@
 namespace tamber::platform {
 
 // Parses a column from JSON, one element per row: `parse_array(list(item_field(int32())), "[[1, null], null, []]")`.
-// Structs are objects; binary values are text; 64-bit numbers, decimals, dates and times may be text too.
+// Structs are objects. Dates, times and binary values are texts, 64-bit numbers and decimals may be. Durations can't be
+// parsed.
 Result<ArrayPtr> parse_array(const TypePtr& type, std::string_view json);
 
 // Parses a batch from a JSON array of objects.
