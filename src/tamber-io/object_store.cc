@@ -53,7 +53,7 @@ class RemoteReader final : public Reader {
 // mostly wait. On local disks, a scan opens two files for each fragment that it reads or opens ahead: one for the
 // columns of its filter, one for the others.
 size_t calls_at_once(const StoreTraits& traits) {
-  if (traits.remote) return 16 * compute_width();
+  if (!traits.on_disk()) return (traits.remote ? 16 : 4) * compute_width();
   size_t files = 2 * (fragments_ahead(traits) + 1);
   return std::clamp<size_t>(open_files_limit() / files, 1, 4 * compute_width());
 }

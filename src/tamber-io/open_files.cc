@@ -93,7 +93,7 @@ size_t open_files_limit() {
 
 size_t fragments_ahead(const StoreTraits& traits) {
   size_t most = 2 * traits.at_once;
-  return traits.remote ? most : std::min(most, open_files_limit() / 16);
+  return traits.on_disk() ? std::min(most, open_files_limit() / 16) : most;
 }
 
 Result<ReaderPtr> open_for_long(const ObjectStorePtr& store, const StorePath& path) {

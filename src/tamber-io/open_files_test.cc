@@ -1,8 +1,10 @@
 #include "tamber-io/open_files.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
+#include <latch>
 
 #include "platform/runtime/parallel.h"
 #include "platform/store/file.h"
@@ -14,6 +16,31 @@ namespace {
 size_t open_descriptors() {
   std::filesystem::directory_iterator descriptors("/proc/self/fd");
   return std::distance(begin(descriptors), end(descriptors));
+}
+
+// They need no files.
+TEST(OpenFiles, DoNotLimitTablesInMemory) {
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  rlimit few{256, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  auto store = ObjectStore::memory();
+  EXPECT_EQ(fragments_ahead(store->traits()), 2 * store->traits().at_once);
+  setrlimit(RLIMIT_NOFILE, &before);
+
+  // Calls that end only when all have begun, or after some seconds.
+  auto calls = static_cast<ptrdiff_t>(4 * compute_width());
+  std::latch begun(calls), ended(calls);
+  std::atomic<ptrdiff_t> met = 0;
+  for (ptrdiff_t i = 0; i < calls; ++i)
+    ASSERT_TRUE(store->calls().submit([&] {
+      begun.count_down();
+      for (int tries = 0; !begun.try_wait() && tries < 5000; ++tries) (void)pause(std::chrono::milliseconds(1));
+      met += begun.try_wait();
+      ended.count_down();
+    }));
+  ended.wait();
+  EXPECT_EQ(met, calls);
 }
 
 // More files than the cache keeps open: all stay readable, a replaced file is detected, and no descriptor leaks.
