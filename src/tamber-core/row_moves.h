@@ -35,6 +35,8 @@ class RowMoves {
   // written before or after a compaction. Null means all rows.
   RowSet before(const RowSet& rows) const;
   const RowSet& live() const { return live_; }  // the present rows that the index covers
+  // Whether present addresses may have another order than the rows in the index.
+  bool may_reorder() const { return ids_ || !steps_.empty(); }
 
   friend size_t memory_size(const RowMoves& moves);  // not counting live()
 

@@ -30,6 +30,8 @@ struct VectorQuery {
   DistanceRange range = {};
   RowRange partitions = {0, 20};           // nprobes: which partitions to search, counted from the nearest
   std::optional<uint64_t> ef_search = {};  // ef_search of HNSW: the number of candidates
+  // Of equally near rows, those with the lowest addresses are found. Null: their ids in the index have this order.
+  RowMovesPtr moves = {};
 };
 
 // A match or a phrase. Or a boolean query, which has `must` and `should` instead of words, and of the other settings
@@ -42,10 +44,9 @@ struct TextQuery {
   std::optional<uint32_t> max_edits = {};  // fuzzy search: the largest edit distance (Levenshtein) of each word
   uint32_t prefix = 0;                     // length in bytes of the prefix that must match exactly
   uint64_t expansions = 50;                // fuzzy search: the most tokens that the words expand to, in total
-  float wand_factor = 1;  // WAND pruning: texts with scores below this factor times the k-th best may be skipped
-  bool one_text = false;  // each row has one text: if the index has several, the last one is current
-  // Of rows with equal scores, those with the lowest addresses are found. Null: their ids in the index have this order.
-  RowMovesPtr moves = {};
+  float wand_factor = 1;   // WAND pruning: texts with scores below this factor times the k-th best may be skipped
+  bool one_text = false;   // each row has one text: if the index has several, the last one is current
+  RowMovesPtr moves = {};  // as above, for rows with equal scores
 
   // Finds the rows that all of `must` find, or if there are none, some of `should`; without those that `must_not`
   // finds. The score is the sum of `must` and `should`, each times its `boost`. Needs `one_text` if rows have several

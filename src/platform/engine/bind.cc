@@ -79,13 +79,12 @@ class Computed final : public BoundExpression {
         keys = value.array;
     }
     if (keys && columns == 1 && dictionaries_ == Dictionaries::ByEntry) {
-      // On failure use the rows instead: the entry that failed may be unused. But they make no less text.
-      auto answers = run_entries(values, keys);
-      if (answers || answers.error().is(kTooMuchText)) return answers;
+      // On failure use the rows instead: the entry that failed, or that has most of the text, may be unused.
+      if (auto answers = run_entries(values, keys)) return answers;
     }
     for (Datum& value : values) {
       if (value.array->type->id != TypeId::Dictionary || dictionaries_ == Dictionaries::Kept) continue;
-      TRY(count_texts(*value.array->dictionary, *value.array));
+      TRY(count_entries(*value.array->dictionary, *value.array));
       value.array = TRY(cast(value.array, value.array->type->value));
     }
     return run_(values, batch.num_rows);
@@ -97,19 +96,26 @@ class Computed final : public BoundExpression {
       if (value.array == keys) value.array = keys->dictionary;
     auto answers = TRY(TRY(run_(values, keys->dictionary->length)).expand(keys->dictionary->length));
     if (answers->type->id == TypeId::Boolean) return Datum{look_up(*answers, *keys)};
-    TRY(count_texts(*answers, *keys));
+    TRY(count_entries(*answers, *keys));
     return Datum{TRY(take(*answers, *make_fixed(keys->type->key, keys->length, keys->values, keys->validity)))};
   }
 
   // Counts an entry's text for each row that uses it.
-  static Result<> count_texts(const Array& entries, const Array& keys) {
-    if (!is_text(entries.type->id) && !is_bytes(entries.type->id)) return {};
-    return visit_width(*byte_width(*keys.type), [&]<class Key>(Key) -> Result<> {
-      auto rows = keys.as<Key>();
-      for (size_t i = 0; i < rows.size(); ++i)
-        if (keys.is_valid(i)) TRY(count_text(entries.text(rows[i]).size()));
-      return {};
-    });
+  static Result<> count_entries(const Array& entries, const Array& keys) {
+    auto count = [&]<class Offset>(std::span<const Offset> offsets) {
+      size_t bytes = 0;
+      visit_width(*byte_width(*keys.type), [&]<class Key>(Key) {
+        auto rows = keys.as<Key>();
+        for (size_t i = 0; i < rows.size(); ++i)
+          if (keys.is_valid(i)) bytes += offsets[size_t(rows[i]) + 1] - offsets[rows[i]];
+      });
+      return count_texts(bytes);
+    };
+    switch (layout_of(*entries.type)) {
+      case Layout::Bytes32: return count(entries.offsets<int32_t>());
+      case Layout::Bytes64: return count(entries.offsets<int64_t>());
+      default: return {};
+    }
   }
 
   // Looks up the result of each row's entry.

@@ -273,6 +273,20 @@ TEST(TextLimit, CountsTheTextsOfDictionariesForEachRow) {
   EXPECT_EQ(rows, kRows);
 }
 
+// Otherwise a batch is halved until its rows are as few as the entries, with as much text made each time.
+TEST(TextLimit, LeavesOutEntriesOfDictionariesThatNoRowUses) {
+  constexpr size_t kRows = 1000;
+  auto entries = make_text({std::string(40 << 20, 'a'), std::string(40 << 20, 'b'), "c"});
+  auto column =
+      make_dictionary(dictionary(int8(), utf8()), kRows, Buffer::adopt(std::vector<int8_t>(kRows, 2)), entries);
+  RecordBatch batch{schema({field("k", column->type)}), kRows, {column}};
+  auto is_c = *bind_expression(binary(Equal, call("upper", {platform::column("k")}), literal("C")), *batch.schema);
+  TextLimit limit(64 << 20);
+  auto found = is_c->evaluate(batch);
+  ASSERT_TRUE(found) << found.error().display();
+  EXPECT_EQ(found->array->bits.count(), kRows);
+}
+
 TEST(Expression, StopsWhenItsTimeIsUp) {
   auto batch = same_texts(20, std::string(60'000, 'a'));
   auto s = column("s"), a = literal("ab");

@@ -16,8 +16,9 @@ std::unexpected<Error> too_long() { return fail(kResourcesExhausted, "a function
 TextLimit::TextLimit(size_t bytes) : left_(bytes), outer_(std::exchange(innermost, this)) {}
 TextLimit::~TextLimit() { innermost = outer_; }
 
-Result<> count_text(size_t bytes) {
-  if (bytes > kMaxValueBytes) return too_long();
+Result<> count_text(size_t bytes) { return bytes > kMaxValueBytes ? too_long() : count_texts(bytes); }
+
+Result<> count_texts(size_t bytes) {
   if (!innermost) return {};
   if (bytes > innermost->left_) return fail(kTooMuchText, "");
   innermost->left_ -= bytes;

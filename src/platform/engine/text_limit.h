@@ -14,7 +14,7 @@ class TextLimit {
   ~TextLimit();
 
  private:
-  friend Result<> count_text(size_t bytes);
+  friend Result<> count_texts(size_t bytes);
   size_t left_;
   TextLimit* outer_;
 };
@@ -28,6 +28,8 @@ inline constexpr ErrorKind kTooMuchText{"TooMuchText", "functions make too much 
 // Functions call this with the size of the text that they produce for a row. More than 1 GiB in one value is
 // kResourcesExhausted, with or without a limit.
 Result<> count_text(size_t bytes);
+// The same for the texts of several rows together.
+Result<> count_texts(size_t bytes);
 // Appends to a value that is being built. More than 1 GiB is kResourcesExhausted.
 Result<> append_text(std::string& value, std::string_view more);
 

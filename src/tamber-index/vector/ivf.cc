@@ -51,20 +51,22 @@ class RowTest {
 // The top-k rows so far.
 class NearestRows {
  public:
-  NearestRows(uint64_t count, DistanceRange range, const RowIdTreeMap* allowed)
-      : count_(count), range_(range), allowed_(allowed) {}
+  // For `moves` see VectorQuery.
+  NearestRows(uint64_t count, DistanceRange range, const RowIdTreeMap* allowed, const RowMoves* moves)
+      : count_(count), range_(range), allowed_(allowed), moves_(moves) {}
 
   // Checks the prefilter only for rows that are near enough, which few are.
   void offer(std::span<const float> distances, const uint64_t* row_ids) {
     for (size_t i = 0; i < distances.size(); ++i) {
       float distance = distances[i];
       if (distance > limit_ || !in_range(distance) || !allowed_(row_ids[i])) continue;
+      Row row{distance, row_ids[i], moves_ ? moves_->now(row_ids[i]) : row_ids[i]};
       if (rows_.size() == count_) {
-        if (!nearer({distance, row_ids[i]}, rows_.front())) continue;
+        if (!nearer(row, rows_.front())) continue;
         std::ranges::pop_heap(rows_, nearer);
         rows_.pop_back();
       }
-      rows_.push_back({distance, row_ids[i]});
+      rows_.push_back(row);
       std::ranges::push_heap(rows_, nearer);
       if (rows_.size() == count_ && !std::isnan(rows_.front().distance)) limit_ = rows_.front().distance;
     }
@@ -86,12 +88,14 @@ class NearestRows {
   struct Row {
     float distance;
     uint64_t id;
+    uint64_t address;  // the present one
   };
-  // NaN is farthest. Equally near rows are ordered by id, so that a search for more rows begins with the same ones.
+  // NaN is farthest. Equally near rows are ordered by address, so that a search for more rows begins with the same
+  // ones.
   static bool nearer(const Row& x, const Row& y) {
     if (x.distance < y.distance || x.distance > y.distance) return x.distance < y.distance;
     bool x_unknown = std::isnan(x.distance), y_unknown = std::isnan(y.distance);
-    return x_unknown == y_unknown ? x.id < y.id : y_unknown;
+    return x_unknown == y_unknown ? x.address < y.address : y_unknown;
   }
   bool in_range(float distance) const {
     return (!range_.lower || distance >= *range_.lower) && (!range_.upper || distance < *range_.upper);
@@ -100,6 +104,7 @@ class NearestRows {
   uint64_t count_;
   DistanceRange range_;
   RowTest allowed_;
+  const RowMoves* moves_;
   float limit_ = NAN;      // distance of the k-th row: farther rows are skipped; NaN until there are k rows
   std::vector<Row> rows_;  // max-heap: the farthest on top
 };
@@ -224,7 +229,7 @@ struct Search {
   Result<RecordBatch> run(std::span<const Probe> probes) const {
     constexpr size_t kRows = 1024;
     float distances[kRows];
-    NearestRows nearest(query.count, query.range, allowed.get());
+    NearestRows nearest(query.count, query.range, allowed.get(), query.moves.get());
     for (const Probe& probe : probes) {
       if (!probe.partition) count(counters, "parts_loaded", 1);
       auto partition = probe.partition ? probe.partition : TRY(index->load(probe.number));

@@ -210,13 +210,13 @@ TEST(Nearest, IsFoundThroughTheScanner) {
 TEST(Nearest, PagesFollowEachOther) {
   std::mt19937 random(5);
   auto columns = schema({field("id", int32()), field("vector", vector_column())});
-  auto add = [&](auto&& target, int first, int count, WriteMode mode) {
+  auto add = [&](auto&& target, int first, int count, WriteMode mode, bool stable_row_ids = false) {
     std::string json;
     for (int id = first; id < first + count; ++id)
       json += fmt::format(R"({}{{"id": {}, "vector": [{}, {}, 1]}})", id > first ? "," : "", id, random() % 4,
                           random() % 4);
     auto rows = stream_of(columns, {parse_batch(columns, "[" + json + "]").value()});
-    return insert(target, *rows, {.mode = mode, .limits = {.max_rows = 100}}).value();
+    return insert(target, *rows, {.mode = mode, .limits = {.max_rows = 100}, .stable_row_ids = stable_row_ids}).value();
   };
   auto search = [](const Dataset& table, uint64_t count, uint64_t offset, std::string filter, bool use_index = true) {
     NearestQuery nearest{"vector", make_fixed(float32(), std::vector<float>{0, 0, 0}), count};
@@ -237,16 +237,19 @@ TEST(Nearest, PagesFollowEachOther) {
       EXPECT_EQ(all, search(table, 100, 0, filter, false)) << filter;
     }
   };
-  Dataset table = add("memory:///" + make_uuid_text(), 0, 500, WriteMode::Create);
-  VectorParams params{.codes = VectorParams::Codes::Flat, .partitions = 1};
-  table = create_index(table, {.column = "vector", .kind = "Vector", .params = params}).value();
-  expect_pages(table);
-  table = compact_files(delete_rows(table, "id < 200 AND id % 4 = 0").value(), {.target_rows_per_fragment = 100})
-              .value()
-              .dataset;
-  expect_pages(table);
-  table = add(table, 500, 70, WriteMode::Append);
-  expect_pages(table);
+  // A compaction writes the index anew, or the index still has the old addresses, or ids.
+  for (auto [defer_index_remap, stable_row_ids] : {std::pair(false, false), {true, false}, {false, true}}) {
+    SCOPED_TRACE(fmt::format("deferred: {}, stable row ids: {}", defer_index_remap, stable_row_ids));
+    Dataset table = add("memory:///" + make_uuid_text(), 0, 500, WriteMode::Create, stable_row_ids);
+    VectorParams params{.codes = VectorParams::Codes::Flat, .partitions = 1};
+    table = create_index(table, {.column = "vector", .kind = "Vector", .params = params}).value();
+    expect_pages(table);
+    CompactionOptions options{.target_rows_per_fragment = 100, .defer_index_remap = defer_index_remap};
+    table = compact_files(delete_rows(table, "id < 200 AND id % 4 = 0").value(), options).value().dataset;
+    expect_pages(table);
+    table = add(table, 500, 70, WriteMode::Append);
+    expect_pages(table);
+  }
 }
 
 }  // namespace

@@ -62,10 +62,11 @@ class RankStream final : public BatchStream {
   Result<> start_search() {
     std::vector<BatchTasksPtr> parts;
     for (size_t i = 0; i < index_.parts.size(); ++i) {
+      const RowMovesPtr& moves = index_.parts[i].moves;
+      std::visit([&](auto& query) { query.moves = moves->may_reorder() ? moves : nullptr; }, query_);
       auto tasks = TRY(index_.parts[i].index->rank(query_, allowed_in_part_[i], context_));
-      parts.push_back(map_tasks(std::move(tasks), [moves = index_.parts[i].moves, schema = schema_](RecordBatch batch) {
-        return remap(batch, *moves, schema);
-      }));
+      parts.push_back(map_tasks(std::move(tasks),
+                                [moves, schema = schema_](RecordBatch batch) { return remap(batch, *moves, schema); }));
     }
     stream_ = run_parallel(schema_, chain_tasks(std::move(parts)));
     return {};

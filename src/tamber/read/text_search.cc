@@ -10,7 +10,6 @@
 #include "platform/engine/types.h"
 #include "platform/engine/union.h"
 #include "tamber-core/projection.h"
-#include "tamber-table/reuse.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/search.h"
 
@@ -287,10 +286,6 @@ class TextPlanner {
     query.count = limit.value_or(UINT64_MAX);
     query.wand_factor = wand_factor_;
     query.one_text = has_texts(*dataset_.schema()->field(*column));
-    // After a compaction, rows with stable ids or of an index that wasn't rewritten may lie in another order.
-    if (dataset_.manifest()->has_stable_row_ids() ||
-        std::ranges::count(*dataset_.indices(), kFragmentReuseIndex, &IndexMetadata::name))
-      query.moves = index->parts[0].moves;
 
     auto covered = std::make_shared<std::vector<Fragment>>(), missing = std::make_shared<std::vector<Fragment>>();
     for (const Fragment& fragment : *fragments_)
