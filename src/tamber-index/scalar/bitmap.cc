@@ -111,21 +111,21 @@ class BitmapIndex final : public Index {
 
   // All rows that have one of these values, which are given as rows of the file.
   Result<std::optional<RowIdTreeMap>> union_of(std::vector<uint32_t> values, uint64_t max_rows) const {
-    RowIdTreeMap found;
+    RowIdTreeMap matching_rows;
     std::erase_if(values, [&](uint32_t value) {
       auto cached = folder_.cache.get<RowIdTreeMap>(std::to_string(value));
-      if (cached) found |= *cached;
+      if (cached) matching_rows |= *cached;
       return cached != nullptr;
     });
     FileRead file = TRY(read(values));
-    for (size_t at = 0; found.size().value_or(0) <= max_rows;) {
+    for (size_t at = 0; matching_rows.size().value_or(0) <= max_rows;) {
       auto batch = file.next();
-      if (!batch) return found;
+      if (!batch) return matching_rows;
       RecordBatch sets = TRY(batch->read());
       for (size_t i = 0; i < sets.num_rows; ++i, ++at) {
         auto set = std::make_shared<const RowIdTreeMap>(TRY(set_of(sets, i)));
         folder_.cache.put<RowIdTreeMap>(std::to_string(values[at]), set);
-        found |= *set;
+        matching_rows |= *set;
       }
     }
     return std::nullopt;

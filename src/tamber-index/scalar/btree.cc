@@ -53,17 +53,17 @@ class BTree final : public Index {
 
   Result<std::optional<RowIdTreeMap>> find(const IndexQuery& query, uint64_t max_rows,
                                            const TaskContext& context) const override {
-    std::vector<uint64_t> found;
+    std::vector<uint64_t> matching_rows;
     auto add = [&](const Page& page, size_t begin, size_t end) {
       auto rows = page.rows->as<uint64_t>();
-      found.insert(found.end(), rows.begin() + begin, rows.begin() + end);
+      matching_rows.insert(matching_rows.end(), rows.begin() + begin, rows.begin() + end);
     };
     if (query.kind == IndexQuery::Kind::IsNull) {
       if (lookup_.nulls > max_rows) return std::nullopt;
       std::vector<uint32_t> wanted;
       for (uint64_t row = 0; row < lookup_.nulls; row += lookup_.page_rows) wanted.push_back(row / lookup_.page_rows);
       for (auto& page : TRY(load(wanted, context.counters))) add(*page, 0, page->nulls);
-      return RowIdTreeMap(found);
+      return RowIdTreeMap(matching_rows);
     }
 
     KeyRanges keys = TRY(key_ranges(query, lookup_.type));
@@ -101,7 +101,7 @@ class BTree final : public Index {
     // If a page begins with a match, more matches may have slipped into the page before it. Loading that page detects
     // this: see load().
     TRY(load(before, context.counters));
-    return RowIdTreeMap(found);
+    return RowIdTreeMap(matching_rows);
   }
 
   // "num_pages" as other programs count it: pages with the same minimum count once, pages of nulls not at all, and the
@@ -136,17 +136,17 @@ class BTree final : public Index {
       if (!batch) return std::nullopt;
       return [schema = schema_, read = std::move(batch->read), moves = moves_]() mutable -> Result<RecordBatch> {
         RecordBatch stored = TRY(read());
-        std::vector<uint32_t> left;
+        std::vector<uint32_t> live_positions;
         std::vector<uint64_t> rows;
         for (uint32_t i = 0; i < stored.num_rows; ++i) {
           uint64_t row = moves->now(stored.column<uint64_t>(1)[i]);
           if (row == kNoRow) continue;
-          left.push_back(i);
+          live_positions.push_back(i);
           rows.push_back(row);
         }
         ArrayPtr keys = sort_keys(stored.columns[0]);
-        if (left.size() < stored.num_rows) keys = TRY(take(*keys, left));
-        return RecordBatch{schema, left.size(), {keys, make_fixed(uint64(), std::move(rows))}};
+        if (live_positions.size() < stored.num_rows) keys = TRY(take(*keys, live_positions));
+        return RecordBatch{schema, live_positions.size(), {keys, make_fixed(uint64(), std::move(rows))}};
       };
     }
 

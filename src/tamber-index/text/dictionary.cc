@@ -118,18 +118,18 @@ bool FuzzyMatcher::matches(std::string_view token) {
 }
 
 std::vector<size_t> FuzzyMatcher::find(const Dictionary& dictionary, size_t limit) {
-  std::vector<size_t> found;
-  for (size_t i = dictionary.lower_bound(prefix_); i < dictionary.size() && found.size() < limit;) {
+  std::vector<size_t> matching_tokens;
+  for (size_t i = dictionary.lower_bound(prefix_); i < dictionary.size() && matching_tokens.size() < limit;) {
     auto token = dictionary[i];
     if (!token.starts_with(prefix_)) break;
     if (size_t hopeless = compare(token)) {
       i = dictionary.end_of_prefix(i, token.substr(0, hopeless));
       continue;
     }
-    if (matches(token)) found.push_back(i);
+    if (matches(token)) matching_tokens.push_back(i);
     ++i;
   }
-  return found;
+  return matching_tokens;
 }
 
 }  // namespace tamber

@@ -280,17 +280,18 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
   // token. Clears `complete` if there are more.
   std::vector<std::string> similar(const std::string& word, const TextQuery& query, uint64_t most,
                                    bool& complete) const {
-    std::set<std::string> found;
+    std::set<std::string> similar_tokens;
     bool exact = false;
     for (const auto& partition : partitions_) {
       exact |= partition->tokens().find(word).has_value();
       FuzzyMatcher matcher(word, *query.max_edits, query.prefix);
-      for (size_t place : matcher.find(partition->tokens(), most + 1)) found.emplace(partition->tokens()[place]);
+      for (size_t place : matcher.find(partition->tokens(), most + 1))
+        similar_tokens.emplace(partition->tokens()[place]);
     }
-    found.erase(word);
+    similar_tokens.erase(word);
     std::vector<std::string> result;
     if (exact) result.push_back(word);
-    for (const auto& token : found) {
+    for (const auto& token : similar_tokens) {
       if (result.size() == most) {
         complete = false;
         break;
@@ -312,7 +313,7 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     TextMatches matches{.ranking = &ranking, .lists = {}, .bounds = {}, .positions = {}};
     matches.lists.resize(terms.size());
     matches.bounds.resize(terms.size());
-    std::vector<bool> found(terms.size());
+    std::vector<bool> occurs(terms.size());
     std::vector<uint32_t> tokens(terms.size());
     size_t before = places.size();
     for (size_t term = 0; term < terms.size(); ++term) {
@@ -322,10 +323,10 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       matches.bounds[term] = partition.bound(tokens[term], statistics_, terms[term].idf);
       if (partition.count(tokens[term]) == 0) continue;
       places.push_back({partition_number, leaf, term, tokens[term]});
-      found[term] = true;
+      occurs[term] = true;
     }
     // If a required word is missing, no document of the partition matches.
-    auto has = [&](const auto& word) { return std::ranges::any_of(word, [&](uint32_t term) { return found[term]; }); };
+    auto has = [&](const auto& word) { return std::ranges::any_of(word, [&](uint32_t term) { return occurs[term]; }); };
     if (ranking.all && !std::ranges::all_of(ranking.words, has)) places.resize(before);
     matches.positions = [&partition, tokens = std::move(tokens)](uint32_t term, uint32_t posting) {
       return partition.positions(tokens[term], posting);
@@ -355,9 +356,9 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     LookAhead<bool> loads(8, [&]() -> Result<std::optional<Task<bool>>> {
       if (next == places.size()) return std::nullopt;
       const auto& place = places[next++];
-      bool known = partitions_[place.partition]->has_postings(place.token);
-      count(ranked.counters, "parts_loaded", !known);
-      if (known && ranked.rankings[place.leaf]->phrase.empty()) {
+      bool is_loaded = partitions_[place.partition]->has_postings(place.token);
+      count(ranked.counters, "parts_loaded", !is_loaded);
+      if (is_loaded && ranked.rankings[place.leaf]->phrase.empty()) {
         TRY(load_one(place));
         return Task<bool>::ready(true);
       }

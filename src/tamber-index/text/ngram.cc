@@ -237,10 +237,10 @@ class NGramIndex final : public Index {
     while (auto set = TRY(loads.next())) sets.push_back(std::move(*set));
     count(context.counters, "index_comparisons", sets.size());
     std::ranges::sort(sets, {}, [](const auto& set) { return set->size(); });
-    RowIdTreeMap found = *sets[0];
-    for (size_t i = 1; i < sets.size() && !found.empty(); ++i) found &= *sets[i];
-    if (found.size() > max_rows) return std::nullopt;
-    return found;
+    RowIdTreeMap candidate_rows = *sets[0];
+    for (size_t i = 1; i < sets.size() && !candidate_rows.empty(); ++i) candidate_rows &= *sets[i];
+    if (candidate_rows.size() > max_rows) return std::nullopt;
+    return candidate_rows;
   }
 
   Result<RoaringBitmap> fragments() const override {

@@ -180,13 +180,13 @@ void PostingBuffer::append(List& list, const uint8_t* bytes, size_t count) {
 }
 
 void PostingBuffer::copy(const List& list, MutableBuffer& into) const {
-  size_t left = list.size;
+  size_t remaining_bytes = list.size;
   uint32_t slice = list.first;
-  for (uint32_t size = kFirstSlice; left > 0; size = std::min(2 * size, kLargestSlice)) {
-    size_t part = std::min<size_t>(left, size - kLink);
+  for (uint32_t size = kFirstSlice; remaining_bytes > 0; size = std::min(2 * size, kLargestSlice)) {
+    size_t part = std::min<size_t>(remaining_bytes, size - kLink);
     into.append(place(slice), part);
-    left -= part;
-    if (left > 0) std::memcpy(&slice, place(slice + size - kLink), kLink);
+    remaining_bytes -= part;
+    if (remaining_bytes > 0) std::memcpy(&slice, place(slice + size - kLink), kLink);
   }
 }
 

@@ -8,16 +8,16 @@
 namespace tamber {
 
 uint32_t PostingBuilder::number_of(std::string_view word, uint32_t hash) {
-  uint32_t& known = words_.find(word, hash);
-  if (known != StringMap::kNew) return known;
+  uint32_t& cached_number = words_.find(word, hash);
+  if (cached_number != StringMap::kNew) return cached_number;
   const auto* text = tokenizer_.token(word);
-  if (!text) return known = kNoToken;
+  if (!text) return cached_number = kNoToken;
   uint32_t& number = tokens_[*text];
   if (number == StringMap::kNew) {
     number = static_cast<uint32_t>(seen_.size());
     seen_.emplace_back();
   }
-  return known = number;
+  return cached_number = number;
 }
 
 void PostingBuilder::add(std::string_view text, uint64_t row) {

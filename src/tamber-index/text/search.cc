@@ -301,12 +301,12 @@ class NodeSearch {
       }
       leaf_->score(window);
       for (size_t i = 0; i < window.words(); ++i) {
-        uint64_t found = 0;
+        uint64_t hits = 0;
         for (uint64_t bits = window.found[i] & wanted[i]; bits; bits &= bits - 1) {
           size_t place = i * 64 + std::countr_zero(bits);
-          if (window.scores[place] > 0 && (!leaf_->is_phrase() || TRY(leaf_->has_phrase(place)))) found |= bits & -bits;
+          if (window.scores[place] > 0 && (!leaf_->is_phrase() || TRY(leaf_->has_phrase(place)))) hits |= bits & -bits;
         }
-        window.found[i] = found;
+        window.found[i] = hits;
       }
     } else {
       TRY(combine(wanted, window));
@@ -441,10 +441,10 @@ void BestRows::offer(Row row) {
   if (row.score < floor() || count_ == 0) return;
   if (moves_) row.address = moves_->now(row.id);
   if (repeats_) {
-    auto [known, is_new] = scores_.try_emplace(row.id, row.score);
+    auto [entry, is_new] = scores_.try_emplace(row.id, row.score);
     if (!is_new) {
-      if (known->second >= row.score) return;
-      known->second = row.score;
+      if (entry->second >= row.score) return;
+      entry->second = row.score;
       std::erase_if(rows_, [&](const Row& other) { return other.id == row.id; });
     }
   }

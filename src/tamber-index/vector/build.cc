@@ -85,14 +85,14 @@ Result<CleanVectors> clean(const ArrayPtr& column, DistanceType distance) {
       default: return true;
     }
   };
-  std::vector<uint32_t> kept;
+  std::vector<uint32_t> positions;
   for (uint32_t i = 0; i < clean.vectors->length; ++i)
-    if (usable(i)) kept.push_back(i);
-  if (kept.size() < clean.vectors->length) clean.vectors = TRY(take(*clean.vectors, kept));
+    if (usable(i)) positions.push_back(i);
+  if (positions.size() < clean.vectors->length) clean.vectors = TRY(take(*clean.vectors, positions));
   clean.vectors = TRY(make_vectors(
-      make_fixed(clean.vectors->children[0]->type, kept.size() * dimension, clean.vectors->children[0]->values),
+      make_fixed(clean.vectors->children[0]->type, positions.size() * dimension, clean.vectors->children[0]->values),
       static_cast<int32_t>(dimension)));
-  clean.rows = std::move(kept);
+  clean.rows = std::move(positions);
   if (column->type->id == TypeId::List)
     for (uint32_t& row : clean.rows) row = rows[row];
   return clean;
@@ -104,23 +104,23 @@ constexpr std::string_view kPartition = "__ivf_part_id", kLoss = "__loss";
 
 // Looks up precomputed partitions. Drops rows that have none.
 Result<std::vector<uint32_t>> look_up_partitions(const VectorModel& model, const Array& row_ids, CleanVectors& clean) {
-  std::vector<uint32_t> partitions, kept;
+  std::vector<uint32_t> partitions, assigned;
   auto ids = row_ids.as<uint64_t>();
   for (uint32_t i = 0; i < clean.rows.size(); ++i) {
-    auto found = model.params.precomputed_partitions->find(ids[clean.rows[i]]);
-    if (found == model.params.precomputed_partitions->end()) continue;
-    if (found->second >= model.params.partitions)
-      return fail(kIndexError, fmt::format("row {} belongs to partition {} of {}", found->first, found->second,
+    auto entry = model.params.precomputed_partitions->find(ids[clean.rows[i]]);
+    if (entry == model.params.precomputed_partitions->end()) continue;
+    if (entry->second >= model.params.partitions)
+      return fail(kIndexError, fmt::format("row {} belongs to partition {} of {}", entry->first, entry->second,
                                            model.params.partitions));
-    partitions.push_back(found->second);
-    kept.push_back(i);
+    partitions.push_back(entry->second);
+    assigned.push_back(i);
   }
-  if (kept.size() == clean.rows.size()) return partitions;
+  if (assigned.size() == clean.rows.size()) return partitions;
   log(LogLevel::Info, log_target::kVectorBuilder, "Filter out rows without valid partition IDs: null_count={}",
-      clean.rows.size() - kept.size());
-  clean.vectors = TRY(take(*clean.vectors, kept));
-  for (uint32_t& i : kept) i = clean.rows[i];
-  clean.rows = std::move(kept);
+      clean.rows.size() - assigned.size());
+  clean.vectors = TRY(take(*clean.vectors, assigned));
+  for (uint32_t& i : assigned) i = clean.rows[i];
+  clean.rows = std::move(assigned);
   return partitions;
 }
 

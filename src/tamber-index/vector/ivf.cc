@@ -221,9 +221,9 @@ struct Search {
   bool has_many(std::span<const uint64_t> row_ids, uint64_t width) const {
     constexpr size_t kSample = 500, kFew = 10, kSideBySide = 32;
     RowTest is_allowed(allowed.get());
-    size_t count = std::min(kSample, row_ids.size()), found = 0;
-    for (size_t i = 0; i < count; ++i) found += is_allowed(row_ids[i * row_ids.size() / count]);
-    return found * kFew >= count && found * row_ids.size() >= kSideBySide * width * count;
+    size_t count = std::min(kSample, row_ids.size()), num_allowed = 0;
+    for (size_t i = 0; i < count; ++i) num_allowed += is_allowed(row_ids[i * row_ids.size() / count]);
+    return num_allowed * kFew >= count && num_allowed * row_ids.size() >= kSideBySide * width * count;
   }
 
   Result<RecordBatch> run(std::span<const Probe> probes) const {
@@ -239,11 +239,11 @@ struct Search {
       // With a lower bound, a graph may find only rows that are too near.
       if (partition->graph && !query.range.lower && has_many(row_ids, width)) {
         RowTest is_allowed(allowed.get());
-        auto found = partition->graph->search(*scorer, partition->codes, width,
-                                              [&](uint32_t i) { return is_allowed(row_ids[i]); });
+        auto results = partition->graph->search(*scorer, partition->codes, width,
+                                                [&](uint32_t i) { return is_allowed(row_ids[i]); });
         // With fewer results, some rows may be unreachable in the graph: compare all.
-        if (found.size() == width) {
-          for (const ScoredVector& vector : found) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
+        if (results.size() == width) {
+          for (const ScoredVector& vector : results) nearest.offer({&vector.distance, 1}, &row_ids[vector.position]);
           continue;
         }
       }

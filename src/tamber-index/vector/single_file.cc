@@ -56,21 +56,21 @@ struct Stages {
   const index::Pq* words = nullptr;
 };
 Result<Stages> find_stages(const index::VectorIndex& index) {
-  Stages found;
+  Stages stages;
   for (int i = index.stages_size(); i-- > 0;) {
     const index::VectorIndexStage& stage = index.stages(i);
     if (stage.has_disk_ann()) return fail(kIndexError, "DiskANN support is removed from Tamber.");
-    bool misplaced = stage.has_transform() && !found.words;
-    if (stage.has_ivf()) misplaced = !found.words || found.ivf;
-    if (stage.has_pq()) misplaced = found.words != nullptr;
+    bool misplaced = stage.has_transform() && !stages.words;
+    if (stage.has_ivf()) misplaced = !stages.words || stages.ivf;
+    if (stage.has_pq()) misplaced = stages.words != nullptr;
     if (misplaced)
       return fail(kIndexError, fmt::format("Invalid vector index stages: {} of {}", i + 1, index.stages_size()));
-    if (stage.has_ivf()) found.ivf = &stage.ivf();
-    if (stage.has_pq()) found.words = &stage.pq();
+    if (stage.has_ivf()) stages.ivf = &stage.ivf();
+    if (stage.has_pq()) stages.words = &stage.pq();
   }
-  if (!found.ivf)
+  if (!stages.ivf)
     return fail(kIndexError, fmt::format("Invalid index stages: {} without partitions", index.stages_size()));
-  return found;
+  return stages;
 }
 
 Result<VectorModel> read_model(const index::VectorIndex& index, const Stages& stages) {

@@ -56,13 +56,13 @@ class Cleanup {
     RemovalStats stats;
     chosen_ = std::move(known_.old);
     choosing_ = false;
-    for (std::span<const ManifestLocation> left = chosen_; !left.empty();) {
+    for (std::span<const ManifestLocation> remaining = chosen_; !remaining.empty();) {
       // In batches: writers are blocked meanwhile, and in buckets the manifests are kept in memory for put_back().
       size_t count = 0;
-      for (uint64_t bytes = 0; count < std::min<size_t>(left.size(), 1000) && bytes < (64 << 20); ++count)
-        bytes += left[count].size.value_or(0);
-      TRY(remove_versions(left.first(count), stats));
-      left = left.subspan(count);
+      for (uint64_t bytes = 0; count < std::min<size_t>(remaining.size(), 1000) && bytes < (64 << 20); ++count)
+        bytes += remaining[count].size.value_or(0);
+      TRY(remove_versions(remaining.first(count), stats));
+      remaining = remaining.subspan(count);
     }
     TRY(remove_files(stats));
     if (auto side = TRY(dataset_.blobs())) {
@@ -130,15 +130,15 @@ class Cleanup {
 
   // Detached versions, which Versions::list() leaves out.
   Result<std::vector<ManifestLocation>> detached() const {
-    std::vector<ManifestLocation> found;
+    std::vector<ManifestLocation> locations;
     for (auto& name : TRY(store_.read_directory(versions_folder(dataset_.base())))) {
       if (!name.starts_with('d')) continue;
       uint64_t version = 0;
       auto [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), version);
       if (is_detached(version) && std::string_view(end) == ".manifest")
-        found.push_back({.version = version, .path = versions_folder(dataset_.base()).child(name)});
+        locations.push_back({.version = version, .path = versions_folder(dataset_.base()).child(name)});
     }
-    return found;
+    return locations;
   }
 
   Result<> look_at(const std::vector<ManifestLocation>& versions) {
@@ -263,12 +263,12 @@ class Cleanup {
       std::string key = transaction_path({}, name).text();
       return known_.needed.contains(key) || known_.released.contains(key);
     });
-    auto found = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
+    auto versions = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
       auto transaction = read_transaction(store_, dataset_.base(), running[i]);
       auto* restore = transaction ? std::get_if<op::Restore>(&transaction->operation) : nullptr;
       return restore ? restore->version : 0;
     }));
-    return std::set(found.begin(), found.end());
+    return std::set(versions.begin(), versions.end());
   }
 
   Result<> remove_files(RemovalStats& stats) {

@@ -13,15 +13,15 @@ namespace tamber {
 Result<> adopt_dictionaries(const Dataset::Place& place, const Manifest* before, Manifest& next) {
   const FileFormat& format = *TRY(find_format(TRY(next.data_format.file_version())));
   if (!format.shares_dictionaries || !has_dictionaries(*next.schema)) return {};
-  std::unordered_set<std::string_view> known;
+  std::unordered_set<std::string_view> old_paths;
   if (before)
     for (const Fragment& fragment : *before->fragments)
-      for (const DataFile& file : fragment.files) known.insert(file.path);
+      for (const DataFile& file : fragment.files) old_paths.insert(file.path);
   Schema schema = *next.schema;
   ScanScheduler files(place.store);
   for (const Fragment& fragment : *next.fragments)
     for (const DataFile& file : fragment.files) {
-      if (known.contains(file.path)) continue;
+      if (old_paths.contains(file.path)) continue;
       auto path = data_file_path(place.base, file.path);
       auto opened = TRY(files.open(path, 0, file.size.get()));
       // Empty in the oldest files, which have no values that the table lacks.

@@ -83,44 +83,44 @@ std::vector<IndexMetadata> complete_indices(const Dataset& dataset) {
           "<= 0.19.2.  This is not a problem.",
           to_text(record.uuid));
     if (record.fragment_bitmap && !distrusted && !claimed_twice.contains(record.name)) continue;
-    auto found = fragments_in(dataset, record);
-    if (!found) {
+    auto indexed_fragments = fragments_in(dataset, record);
+    if (!indexed_fragments) {
       log_warning(log_target::kCommitRepairs,
                   "The index {} finds nothing until it is built anew, for it can't be told which rows it has: {}",
-                  record.name, found.error().display());
+                  record.name, indexed_fragments.error().display());
       record.fragment_bitmap.reset();
       continue;
     }
     // Fragments that are only in the files were removed from the record when their rows changed.
-    if (record.fragment_bitmap) *found &= *record.fragment_bitmap;
+    if (record.fragment_bitmap) *indexed_fragments &= *record.fragment_bitmap;
     RoaringBitmap& earlier = settled[record.name];
-    *found -= earlier;
-    earlier |= *found;
-    record.fragment_bitmap = *std::move(found);
+    *indexed_fragments -= earlier;
+    earlier |= *indexed_fragments;
+    record.fragment_bitmap = *std::move(indexed_fragments);
   }
   return indices;
 }
 
 Result<> check_storage_version(Manifest& manifest) {
   FileVersion stored = resolve(TRY(manifest.data_format.file_version()));
-  auto found = infer_file_version(*manifest.fragments);
+  auto inferred_version = infer_file_version(*manifest.fragments);
   if (stored != FileVersion::Legacy) {
-    auto files = TRY(found);
+    auto files = TRY(inferred_version);
     if (!files || *files == stored) return {};
     return fail(kInternal,
                 fmt::format("The operation added files with version {}.  However, the data storage version is {}.",
                             to_text(*files), to_text(stored)));
   }
-  if (!found)
+  if (!inferred_version)
     return fail(kInternal,
                 "The dataset contains a mixture of file versions.  You will need to rollback to an "
                 "earlier version: " +
-                    found.error().display());
-  if (!*found || **found == FileVersion::Legacy) return {};
+                    inferred_version.error().display());
+  if (!*inferred_version || **inferred_version == FileVersion::Legacy) return {};
   log_warning(log_target::kCommitRepairs,
               "Data storage version {} is less than the actual file version {}.  This has been automatically updated.",
-              to_text(stored), to_text(**found));
-  manifest.data_format = DataStorageFormat::of(**found);
+              to_text(stored), to_text(**inferred_version));
+  manifest.data_format = DataStorageFormat::of(**inferred_version);
   return {};
 }
 

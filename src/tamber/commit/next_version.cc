@@ -239,12 +239,12 @@ uint64_t first_new_id(const Manifest& manifest) {
 
 // The format of a new table: that of its files, if there are any.
 Result<FileVersion> first_format(const std::vector<Fragment>& fragments, std::optional<FileVersion> wanted) {
-  auto found = TRY(infer_file_version(fragments));
-  if (found && wanted && *found != resolve(*wanted))
+  auto inferred_version = TRY(infer_file_version(fragments));
+  if (inferred_version && wanted && *inferred_version != resolve(*wanted))
     return fail(kInvalidInput,
                 fmt::format("User requested data storage version ({}) does not match version in data files ({})",
-                            to_text(*wanted), to_text(*found)));
-  return found ? *found : resolve(wanted.value_or(FileVersion::V2_0));
+                            to_text(*wanted), to_text(*inferred_version)));
+  return inferred_version ? *inferred_version : resolve(wanted.value_or(FileVersion::V2_0));
 }
 
 void change_config(Manifest& manifest, const op::UpdateConfig& update) {

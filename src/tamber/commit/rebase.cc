@@ -103,15 +103,15 @@ Result<bool> carry_deletions(op::Rewrite& rewrite, const Compaction& moved, cons
     std::erase_if(group.old_fragments,
                   [&](const Fragment& old) { return gone.find(static_cast<uint32_t>(old.id)) != nullptr; });
     if (group.old_fragments.empty()) continue;
-    auto left = TRY(load_all(group.new_fragments.size(), newest.store()->traits().at_once,
-                             [&](size_t i) -> Result<std::optional<Fragment>> {
-                               const Fragment& made = group.new_fragments[i];
-                               auto rows = deleted.find(static_cast<uint32_t>(made.id));
-                               if (rows == deleted.end()) return made;
-                               return FileFragment(newest, made).delete_rows(rows->second);
-                             }));
+    auto remaining_fragments = TRY(load_all(group.new_fragments.size(), newest.store()->traits().at_once,
+                                            [&](size_t i) -> Result<std::optional<Fragment>> {
+                                              const Fragment& new_fragment = group.new_fragments[i];
+                                              auto rows = deleted.find(static_cast<uint32_t>(new_fragment.id));
+                                              if (rows == deleted.end()) return new_fragment;
+                                              return FileFragment(newest, new_fragment).delete_rows(rows->second);
+                                            }));
     group.new_fragments.clear();
-    for (auto& fragment : left)
+    for (auto& fragment : remaining_fragments)
       if (fragment) group.new_fragments.push_back(*std::move(fragment));
   }
   std::erase_if(rewrite.groups, [](auto& group) { return group.old_fragments.empty(); });

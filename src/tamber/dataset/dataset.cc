@@ -54,12 +54,12 @@ void forget_replaced(const Dataset& old, const Dataset& now) {
   auto next = fragments.begin();
   for (const Fragment& before : *old.manifest()->fragments) {
     while (next != fragments.end() && next->id < before.id) ++next;
-    bool kept = next != fragments.end() && next->id == before.id;
-    if (kept && *next == before) continue;
+    bool still_exists = next != fragments.end() && next->id == before.id;
+    if (still_exists && *next == before) continue;
     for (const DataFile& file : before.files)
-      if (!kept || !std::ranges::count(next->files, file.path, &DataFile::path))
+      if (!still_exists || !std::ranges::count(next->files, file.path, &DataFile::path))
         cache.clear(data_file_path(now.base(), file.path).text());
-    if (before.deletion_file && !(kept && next->deletion_file == before.deletion_file))
+    if (before.deletion_file && !(still_exists && next->deletion_file == before.deletion_file))
       cache.clear(deletions_key(before));
   }
   for (const IndexMetadata& index : *old.indices())

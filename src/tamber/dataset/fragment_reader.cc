@@ -294,23 +294,24 @@ Result<FragmentStatistics> FileFragment::statistics(const Schema& fields) const 
     if (result.columns.empty()) result.batch_rows = batches;
     if (result.batch_rows != batches) return fail(kInternal, "its data files have different batches");
     // The file has the field ids of the time when it was written.
-    std::vector<int32_t> ids = file->reader.metadata()->schema.field_ids(), known;
+    std::vector<int32_t> ids = file->reader.metadata()->schema.field_ids(), ids_with_statistics;
     std::ranges::sort(ids);
     Schema columns;
     for (const Field* field : file->projection.schema->all_fields()) {
       auto column = file->projection.columns.find(field->id);
       if (column == file->projection.columns.end() || column->second >= ids.size()) continue;
-      const Field* found = statistics->metadata()->schema.field(std::to_string(ids[column->second]));
-      if (!found || !is_statistics(*found, *field->type())) continue;
-      known.push_back(field->id);
-      columns.fields.push_back(*found);
+      const Field* statistics_field = statistics->metadata()->schema.field(std::to_string(ids[column->second]));
+      if (!statistics_field || !is_statistics(*statistics_field, *field->type())) continue;
+      ids_with_statistics.push_back(field->id);
+      columns.fields.push_back(*statistics_field);
     }
-    if (known.empty()) continue;
+    if (ids_with_statistics.empty()) continue;
     FileProjection projection = FileProjection::whole(*statistics->metadata());
     projection.arrow = columns.to_arrow();
     projection.schema = std::make_shared<const Schema>(std::move(columns));
     auto batch = TRY(statistics->read_all({}, projection));
-    for (size_t i = 0; i < known.size(); ++i) result.columns.emplace(known[i], batch.columns[i]);
+    for (size_t i = 0; i < ids_with_statistics.size(); ++i)
+      result.columns.emplace(ids_with_statistics[i], batch.columns[i]);
   }
   return result;
 }

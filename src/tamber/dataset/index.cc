@@ -146,7 +146,7 @@ Result<IndexPart> open_part(const Dataset& dataset, const IndexMetadata& record,
 
 Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
                               const std::shared_ptr<Counters>& counters) {
-  RoaringBitmap left = fragment_ids(dataset);
+  RoaringBitmap uncovered_fragments = fragment_ids(dataset);
   TableIndex index;
   bool any = false;
   for (const IndexMetadata& record : *dataset.indices()) {
@@ -158,8 +158,8 @@ Result<TableIndex> open_index(const Dataset& dataset, std::string_view name,
       return fail(kIndexError, fmt::format("the parts of the index '{}' are of different kinds", name));
     index.kind = kind;
     RoaringBitmap fragments = record.fragment_bitmap.value_or(RoaringBitmap());
-    fragments &= left;
-    left -= fragments;
+    fragments &= uncovered_fragments;
+    uncovered_fragments -= fragments;
     index.fragments |= fragments;
     index.parts.push_back(TRY(open_part(dataset, record, fragments, counters)));
   }
@@ -177,13 +177,13 @@ Result<> prewarm_index(const Dataset& dataset, std::string_view name) {
 
 Result<std::optional<RowIdTreeMap>> TableIndex::find(const IndexQuery& query, uint64_t max_rows,
                                                      const TaskContext& context) const {
-  RowIdTreeMap found;
+  RowIdTreeMap candidate_rows;
   for (const IndexPart& part : parts) {
     auto rows = TRY(part.index->find(query, max_rows, context));
     if (!rows) return std::nullopt;
-    found |= part.moves->now(*rows);
+    candidate_rows |= part.moves->now(*rows);
   }
-  return found;
+  return candidate_rows;
 }
 
 Result<IndexStatistics> index_statistics(const Dataset& dataset, std::string_view name) {

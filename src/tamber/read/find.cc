@@ -47,19 +47,19 @@ class Finder {
   using Lookups = std::vector<Lookup>;  // the union of their results
 
   Result<std::optional<CandidateRows>> all(std::span<const ExpressionPtr> conditions, bool wanted) {
-    std::optional<CandidateRows> found;
+    std::optional<CandidateRows> candidates;
     bool tested = false;  // some conditions must be tested for each candidate
     auto add = [&](std::optional<CandidateRows> more) {
       if (!more) {
         tested = true;
-      } else if (!found) {
-        found = std::move(more);
+      } else if (!candidates) {
+        candidates = std::move(more);
       } else {
-        found->rows &= more->rows;
-        found->exact &= more->exact;
+        candidates->rows &= more->rows;
+        candidates->exact &= more->exact;
       }
     };
-    auto few = [&] { return found && found->rows.size().value_or(UINT64_MAX) <= kFewRows; };
+    auto few = [&] { return candidates && candidates->rows.size().value_or(UINT64_MAX) <= kFewRows; };
 
     // Simple conditions first, the most selective one in front. Two bounds of one column become one range.
     std::vector<Lookups> single;
@@ -74,15 +74,15 @@ class Finder {
     std::ranges::stable_sort(single, {}, [](const Lookups& one) { return selectivity(one); });
     for (const Lookups& one : single) few() ? add(std::nullopt) : add(TRY(run(one)));
     for (const ExpressionPtr& condition : rest) few() ? add(std::nullopt) : add(TRY(find(condition, wanted)));
-    if (found && tested) found->exact = {};
-    return found;
+    if (candidates && tested) candidates->exact = {};
+    return candidates;
   }
 
   Result<std::optional<CandidateRows>> any(std::span<const ExpressionPtr> conditions, bool wanted) {
-    std::optional<CandidateRows> found;
+    std::optional<CandidateRows> candidates;
     for (const ExpressionPtr& condition : conditions)
-      if (!unite(found, TRY(find(condition, wanted)))) return std::nullopt;
-    return found;
+      if (!unite(candidates, TRY(find(condition, wanted)))) return std::nullopt;
+    return candidates;
   }
 
   // Conditions that list the rows themselves: _rowid = …, _rowid IN (…), and the same for _rowaddr.
@@ -95,34 +95,34 @@ class Finder {
       if (value->kind != Kind::Literal || value->value->type->id != TypeId::UInt64) return std::nullopt;
       if (value->value->is_valid(0)) names.push_back(value->value->as<uint64_t>()[0]);
     }
-    CandidateRows found{RowIdTreeMap(names), {}};
+    CandidateRows candidates{RowIdTreeMap(names), {}};
     if (e.args[0]->name == kRowId)
-      if (auto ids = TRY(load_row_ids(dataset_))) found.rows = ids->addresses_of(found.rows);
+      if (auto ids = TRY(load_row_ids(dataset_))) candidates.rows = ids->addresses_of(candidates.rows);
     for (const Fragment& fragment : *dataset_.manifest()->fragments)
-      found.exact.insert(static_cast<uint32_t>(fragment.id));
-    return found;
+      candidates.exact.insert(static_cast<uint32_t>(fragment.id));
+    return candidates;
   }
 
   Result<std::optional<CandidateRows>> run(const Lookups& lookups) {
-    std::optional<CandidateRows> found;
+    std::optional<CandidateRows> candidates;
     for (const auto& [index, query] : lookups) {
       auto rows = TRY(index->find(query, max_rows_, context_));
       if (!rows) return std::nullopt;
       CandidateRows part{*std::move(rows), query.exact ? index->fragments : RoaringBitmap()};
       for (const Fragment& fragment : *dataset_.manifest()->fragments)
         if (auto id = static_cast<uint32_t>(fragment.id); !index->fragments.contains(id)) part.rows.insert_fragment(id);
-      unite(found, std::move(part));
+      unite(candidates, std::move(part));
     }
-    return found;
+    return candidates;
   }
 
-  static bool unite(std::optional<CandidateRows>& found, std::optional<CandidateRows> more) {
+  static bool unite(std::optional<CandidateRows>& candidates, std::optional<CandidateRows> more) {
     if (!more) return false;
-    if (found) {
-      found->rows |= more->rows;
-      found->exact &= more->exact;
+    if (candidates) {
+      candidates->rows |= more->rows;
+      candidates->exact &= more->exact;
     } else {
-      found = std::move(more);
+      candidates = std::move(more);
     }
     return true;
   }
@@ -131,9 +131,9 @@ class Finder {
   static bool join_range(std::vector<Lookups>& earlier, const Lookup& lookup) {
     auto& [index, query] = lookup;
     if (query.kind != IndexQuery::Kind::Range) return false;
-    for (Lookups& one : earlier) {
-      if (one.size() != 1 || one[0].index != index || one[0].query.kind != query.kind) continue;
-      IndexQuery::Range &range = one[0].query.range, more = query.range;
+    for (Lookups& lookups : earlier) {
+      if (lookups.size() != 1 || lookups[0].index != index || lookups[0].query.kind != query.kind) continue;
+      IndexQuery::Range &range = lookups[0].query.range, more = query.range;
       if ((range.lower && more.lower) || (range.upper && more.upper)) continue;
       if (more.lower) range.lower = more.lower, range.with_lower = more.with_lower;
       if (more.upper) range.upper = more.upper, range.with_upper = more.with_upper;
@@ -153,14 +153,14 @@ class Finder {
   // The index lookups for a condition on one column. Empty if no index can answer it.
   Lookups lookups(const ExpressionPtr& condition, bool wanted) {
     if (condition->kind == Kind::And || condition->kind == Kind::Or || condition->kind == Kind::Not) return {};
-    Lookups found;
+    Lookups index_lookups;
     for (const ExpressionPtr& alternative : alternatives(condition, wanted)) {
       const Field* field = field_of(*dataset_.schema(), *alternative->args[0]);
-      auto one = field ? lookup(*alternative, *field) : std::nullopt;
-      if (!one) return {};
-      found.push_back(*std::move(one));
+      auto index_lookup = field ? lookup(*alternative, *field) : std::nullopt;
+      if (!index_lookup) return {};
+      index_lookups.push_back(*std::move(index_lookup));
     }
-    return found;
+    return index_lookups;
   }
 
   std::optional<Lookup> lookup(const Expression& condition, const Field& field) {

@@ -91,21 +91,21 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
                                     const std::optional<FragmentReader>& rest) const {
   if (!rest && !rest_.fields.empty()) {  // one reader for all columns
     Bitmap keep = TRY(select(*condition_, TRY(project(batch, *tested_))));
-    RecordBatch found = TRY(filter(TRY(project(batch, *schema_)), keep));
-    return RecordBatch{schema_, found.num_rows, std::move(found.columns)};
+    RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), keep));
+    return RecordBatch{schema_, matching_rows.num_rows, std::move(matching_rows.columns)};
   }
   Bitmap keep = TRY(select(*condition_, batch));
-  RecordBatch found{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
-  if (found.num_rows == 0) return make_empty(schema_);
+  RecordBatch matching_rows{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
+  if (matching_rows.num_rows == 0) return make_empty(schema_);
   std::vector<uint32_t> few;  // positions in the batch; empty if there are many
-  if (found.num_rows <= batch.num_rows / kFew) {
-    few.reserve(found.num_rows);
+  if (matching_rows.num_rows <= batch.num_rows / kFew) {
+    few.reserve(matching_rows.num_rows);
     keep.for_each_set([&](size_t i) { few.push_back(static_cast<uint32_t>(i)); });
   }
   auto choose = [&](const Array& column) { return few.empty() ? filter(column, keep) : take(column, few); };
   for (size_t i = 0; i < sources_.size(); ++i)
-    if (sources_[i].first) found.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
-  if (!rest) return found;
+    if (sources_[i].first) matching_rows.columns[i] = TRY(choose(*batch.columns[sources_[i].column]));
+  if (!rest) return matching_rows;
 
   const auto* range = rows.get_if<RowSelection::Range>();
   Buffer listed = range ? Buffer() : TRY(rows.to_offsets());
@@ -115,11 +115,11 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
   // Read only the rows that passed if they are wide, far apart, or were listed one by one. Otherwise it is cheaper to
   // read the whole range and drop the others.
   bool singly = width > read_cost
-                    ? found.num_rows < batch.num_rows
-                    : !few.empty() && (rows.get_if<Buffer>() || count / found.num_rows > read_cost / width);
+                    ? matching_rows.num_rows < batch.num_rows
+                    : !few.empty() && (rows.get_if<Buffer>() || count / matching_rows.num_rows > read_cost / width);
   if (singly) {
     std::vector<uint32_t> offsets;
-    offsets.reserve(found.num_rows);
+    offsets.reserve(matching_rows.num_rows);
     keep.for_each_set([&](size_t i) {
       if (batch.num_rows < count)
         offsets.push_back(offset_of(batch.columns.back()->as<uint64_t>()[i]));
@@ -133,8 +133,8 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
     for (auto& column : others.columns) column = TRY(choose(*column));
   }
   for (size_t i = 0; i < sources_.size(); ++i)
-    if (!sources_[i].first) found.columns[i] = others.columns[sources_[i].column];
-  return found;
+    if (!sources_[i].first) matching_rows.columns[i] = others.columns[sources_[i].column];
+  return matching_rows;
 }
 
 uint32_t RowFilter::batch_size(bool remote) const {

@@ -60,9 +60,10 @@ RowSelection select_rows(const Part& part, const FragmentReader& reader) {
 // The fragments to read. Limit pushdown needs only the row counts in the manifest.
 Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions& options) {
   std::vector<Part> parts;
-  uint64_t skip = options.rows ? options.rows->begin : 0, left = options.rows ? options.rows->size() : UINT64_MAX;
+  uint64_t skip = options.rows ? options.rows->begin : 0,
+           remaining_rows = options.rows ? options.rows->size() : UINT64_MAX;
   for (const Fragment& record : *options.fragments) {
-    if (left == 0) break;
+    if (remaining_rows == 0) break;
     Part part{FileFragment(dataset, record)};
     auto rows = part.fragment.recorded_rows();
     if (rows == 0 && !options.keep_deleted) continue;
@@ -80,14 +81,14 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
         skip -= *rows;
         continue;
       }
-      uint64_t take = std::min(left, *rows - skip);
+      uint64_t take = std::min(remaining_rows, *rows - skip);
       if (take < *rows) part.live_rows = RowRange{skip, skip + take};
-      left -= take;
+      remaining_rows -= take;
       skip = 0;
     }
     parts.push_back(std::move(part));
   }
-  if (options.rows && left > 0)
+  if (options.rows && remaining_rows > 0)
     log_warning(log_target::kScan, "Ran out of fragments before we were done scanning for range: {}..{}",
                 options.rows->begin, options.rows->end);
   return parts;

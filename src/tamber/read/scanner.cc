@@ -330,7 +330,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
 Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const TableIndex& index, const Array& vectors,
                                               VectorQuery query) const {
   size_t dimension = TRY(vector_type(*dataset.schema(), nearest->column)).dimension;
-  std::vector<PlanNodePtr> found;
+  std::vector<PlanNodePtr> plans;
   for (size_t at = 0; at < vectors.length; at += dimension) {
     PlanNodePtr allowed;
     if (outline.prefilter.expression)
@@ -339,9 +339,9 @@ Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const Tabl
                                                      .with_row_address = true}));
     query.vector = vectors.slice(at, dimension);
     PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->max_partitions.value_or(UINT64_MAX));
-    found.push_back(top_k_by_distance(std::move(ranked), query.count));
+    plans.push_back(top_k_by_distance(std::move(ranked), query.count));
   }
-  return union_all(std::move(found));
+  return union_all(std::move(plans));
 }
 
 // Compares vectors with the query, and returns the nearest rows by their exact distance. `rows` has the vectors and

@@ -73,12 +73,12 @@ class RankStream final : public BatchStream {
   }
 
   // Replaces the row addresses or ids in the index by present addresses.
-  static Result<RecordBatch> remap(const RecordBatch& found, const RowMoves& moves, const ArrowSchemaPtr& schema) {
+  static Result<RecordBatch> remap(const RecordBatch& ranked, const RowMoves& moves, const ArrowSchemaPtr& schema) {
     std::vector<uint64_t> addresses;
-    addresses.reserve(found.num_rows);
+    addresses.reserve(ranked.num_rows);
     // None of them is gone: only live rows were allowed.
-    for (uint64_t row : found.column<uint64_t>(0)) addresses.push_back(moves.now(row));
-    return RecordBatch{schema, found.num_rows, {make_fixed(uint64(), std::move(addresses)), found.columns[1]}};
+    for (uint64_t row : ranked.column<uint64_t>(0)) addresses.push_back(moves.now(row));
+    return RecordBatch{schema, ranked.num_rows, {make_fixed(uint64(), std::move(addresses)), ranked.columns[1]}};
   }
 
   // If a vector search has found too few rows, selects the next partitions: twice as many each time. Returns false if

@@ -107,18 +107,18 @@ class RowFetcher {
     auto once = std::make_shared<Once<FragmentReader>>();
     {
       std::lock_guard lock(mutex_);
-      auto known = readers_.find(fragment);
-      if (known != readers_.end())
-        once = known->second;
+      auto entry = readers_.find(fragment);
+      if (entry != readers_.end())
+        once = entry->second;
       else if (readers_.size() < kMaxOpen)
         readers_.emplace(fragment, once);
     }
     return once->get([&]() -> Result<FragmentReader> {
-      auto found = dataset_.fragment(fragment);
-      if (!found)
+      auto file_fragment = dataset_.fragment(fragment);
+      if (!file_fragment)
         return fail(kInvalidInput, fmt::format("_rowaddr {} belongs to non-existent fragment: {}",
                                                row_address(fragment, row), fragment));
-      return found->open(columns_, {.with_row_address = true, .keep_deleted = true, .scheduler = scheduler_});
+      return file_fragment->open(columns_, {.with_row_address = true, .keep_deleted = true, .scheduler = scheduler_});
     });
   }
 
@@ -251,28 +251,28 @@ Result<RecordBatch> take_rows(const Dataset& dataset, std::span<const uint64_t> 
 Result<RecordBatch> take_rows_by_id(const Dataset& dataset, std::span<const uint64_t> ids, const Schema& projection,
                                     bool with_row_address) {
   auto index = TRY(load_row_ids(dataset));
-  std::vector<uint64_t> known, addresses;
+  std::vector<uint64_t> existing_ids, addresses;
   for (uint64_t id : ids) {
     uint64_t address = index ? index->address_of(id) : id;
     if (address == kNoRow || !dataset.fragment(address >> 32)) continue;
-    known.push_back(id);
+    existing_ids.push_back(id);
     addresses.push_back(address);
   }
   Bitmap live;
   RecordBatch rows = TRY(RowFetcher(dataset, projection.of_class(StorageClass::Default)).fetch(addresses, {}, &live));
   if (live.present()) {
     rows = TRY(filter(rows, live));
-    size_t kept = 0;
-    for (size_t i = 0; i < known.size(); ++i) {
+    size_t num_live = 0;
+    for (size_t i = 0; i < existing_ids.size(); ++i) {
       if (!live[i]) continue;
-      addresses[kept] = addresses[i];
-      known[kept++] = known[i];
+      addresses[num_live] = addresses[i];
+      existing_ids[num_live++] = existing_ids[i];
     }
-    known.resize(kept);
-    addresses.resize(kept);
+    existing_ids.resize(num_live);
+    addresses.resize(num_live);
   }
   Schema blobs = projection.of_class(StorageClass::Blob);
-  if (!blobs.fields.empty()) rows = TRY(merge(rows, TRY(take_blobs(dataset, known, std::move(blobs)))));
+  if (!blobs.fields.empty()) rows = TRY(merge(rows, TRY(take_blobs(dataset, existing_ids, std::move(blobs)))));
   rows = TRY(project(rows, *projection.to_arrow()));
   if (!with_row_address) return rows;
   return with_column(rows, row_address_field(), make_fixed(uint64(), std::move(addresses)));

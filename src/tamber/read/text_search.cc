@@ -70,7 +70,7 @@ Result<PlanNodePtr> select(PlanNodePtr rows, std::vector<std::pair<ExpressionPtr
 // Combines the scores of several searches, row by row.
 class CombineNode final : public PlanNode {
  public:
-  using Combine = std::function<Scores(std::span<Scores> found)>;
+  using Combine = std::function<Scores(std::span<Scores> score_lists)>;
   CombineNode(std::string text, std::vector<PlanNodePtr> inputs, std::optional<uint64_t> limit, Combine combine)
       : text_(std::move(text)), inputs_(std::move(inputs)), limit_(limit), combine_(std::move(combine)) {}
 
@@ -83,9 +83,9 @@ class CombineNode final : public PlanNode {
       const ArrowSchemaPtr& schema() const override { return found_schema(); }
       Result<std::optional<RecordBatch>> next() override {
         if (std::exchange(done, true)) return std::nullopt;
-        std::vector<Scores> found;
+        std::vector<Scores> score_lists;
         for (const auto& input : inputs) {
-          auto& scores = found.emplace_back();
+          auto& scores = score_lists.emplace_back();
           auto batches = TRY(collect(*TRY(input->execute(context))));
           size_t count = 0;
           for (const auto& batch : batches) count += batch.num_rows;
@@ -97,7 +97,7 @@ class CombineNode final : public PlanNode {
           }
           if (!std::ranges::is_sorted(scores, {}, &ScoredRow::row)) std::ranges::sort(scores, {}, &ScoredRow::row);
         }
-        Scores rows = combine(found);
+        Scores rows = combine(score_lists);
         if (limit) {
           size_t count = std::min<uint64_t>(*limit, rows.size());
           std::ranges::partial_sort(rows, rows.begin() + count, [](const ScoredRow& left, const ScoredRow& right) {
@@ -231,8 +231,8 @@ class TextPlanner {
     inputs.push_back(TRY(plan(*query.positive, std::nullopt)));
     inputs.push_back(TRY(plan(*query.negative, std::nullopt)));
     return combine(fmt::format("BoostQuery: negative_boost={}", query.negative_boost), std::move(inputs), limit,
-                   [boost = query.negative_boost](std::span<Scores> found) {
-                     return merge(found[0], found[1], true, false,
+                   [boost = query.negative_boost](std::span<Scores> score_lists) {
+                     return merge(score_lists[0], score_lists[1], true, false,
                                   [&](float positive, float negative) { return positive - boost * negative; });
                    });
   }
@@ -241,9 +241,9 @@ class TextPlanner {
     if (query.match_queries.empty()) return fail(kInvalidInput, "Cannot create MultiMatchQuery with no columns");
     std::vector<PlanNodePtr> inputs;
     for (const auto& match : query.match_queries) inputs.push_back(TRY(plan(match, limit)));
-    return combine("MultiMatchQuery", std::move(inputs), limit, [](std::span<Scores> found) {
-      Scores result = std::move(found[0]);
-      for (const Scores& scores : found.subspan(1))
+    return combine("MultiMatchQuery", std::move(inputs), limit, [](std::span<Scores> score_lists) {
+      Scores result = std::move(score_lists[0]);
+      for (const Scores& scores : score_lists.subspan(1))
         result = merge(result, scores, true, true, [](float left, float right) { return std::max(left, right); });
       return result;
     });
@@ -255,14 +255,14 @@ class TextPlanner {
       for (const auto& node : *part) inputs.push_back(TRY(plan(node, std::nullopt)));
     if (query.must.empty() && query.should.empty())
       return fail(kInvalidInput, "boolean query must have at least one should/must query");
-    auto put_together = [must = query.must.size(), should = query.should.size()](std::span<Scores> found) {
-      Scores result = std::move(found[0]);
+    auto put_together = [must = query.must.size(), should = query.should.size()](std::span<Scores> score_lists) {
+      Scores result = std::move(score_lists[0]);
       for (size_t i = 1; i < must + should; ++i)
-        result = merge(result, found[i], i >= must, must == 0, std::plus<float>());
-      for (const Scores& excluded : found.subspan(must + should)) {
-        Scores left;
-        std::ranges::set_difference(result, excluded, std::back_inserter(left), {}, &ScoredRow::row, &ScoredRow::row);
-        result = std::move(left);
+        result = merge(result, score_lists[i], i >= must, must == 0, std::plus<float>());
+      for (const Scores& excluded : score_lists.subspan(must + should)) {
+        Scores rest;
+        std::ranges::set_difference(result, excluded, std::back_inserter(rest), {}, &ScoredRow::row, &ScoredRow::row);
+        result = std::move(rest);
       }
       return result;
     };

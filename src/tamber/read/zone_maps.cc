@@ -42,31 +42,31 @@ class BatchFinder {
       case Kind::And:
       case Kind::Or: {
         bool all = (e.kind == Kind::And) == wanted;
-        Batches found = TRY(find(e.args[0], wanted));
+        Batches batches = TRY(find(e.args[0], wanted));
         for (const ExpressionPtr& other : std::span(e.args).subspan(1)) {
           Batches more = TRY(find(other, wanted));
-          found = all ? bitmap_and(found, more) : either(found, more);
+          batches = all ? bitmap_and(batches, more) : either(batches, more);
         }
-        return found;
+        return batches;
       }
       default: break;
     }
-    std::optional<Batches> found;
+    std::optional<Batches> batches;
     for (const ExpressionPtr& alternative : alternatives(condition, wanted)) {
       Batches more = TRY(answer(*alternative));
-      found = found ? either(*found, more) : more;
+      batches = batches ? either(*batches, more) : more;
     }
-    return found.value_or(Batches());
+    return batches.value_or(Batches());
   }
 
  private:
   Result<Batches> answer(const Expression& condition) const {
     const Field* field = field_of(schema_, *condition.args[0]);
-    auto known = field ? statistics_.columns.find(field->id) : statistics_.columns.end();
-    if (known == statistics_.columns.end()) return Batches();
+    auto entry = field ? statistics_.columns.find(field->id) : statistics_.columns.end();
+    if (entry == statistics_.columns.end()) return Batches();
     auto query = order_query(condition, *field->type());
     if (!query) return Batches();
-    const Array& column = *known->second;
+    const Array& column = *entry->second;
     bool texts = is_text(field->type_id()) || is_bytes(field->type_id());
     if (query->kind == IndexQuery::Kind::IsNull) return with_nulls(column, texts);
     if (query->kind == IndexQuery::Kind::In) {
@@ -78,12 +78,12 @@ class BatchFinder {
 
   // Empty texts are read as nulls, but not counted as such. If there is one, it is the minimum.
   Batches with_nulls(const Array& column, bool texts) const {
-    BitmapBuilder found;
+    BitmapBuilder batches;
     auto nulls = column.children[0]->as<int64_t>();
     const Array& min = *column.children[1];
     for (size_t i = 0; i < nulls.size(); ++i)
-      found.append(nulls[i] != 0 || (texts && (min.is_null(i) || min.text(i).empty())));
-    return std::move(found).finish();
+      batches.append(nulls[i] != 0 || (texts && (min.is_null(i) || min.text(i).empty())));
+    return std::move(batches).finish();
   }
 
   Result<Batches> between(const Array& column, const IndexQuery::Range& range, bool texts) const {
@@ -92,23 +92,23 @@ class BatchFinder {
     // Zone maps ignore NaN, which is greater than all numbers.
     if (is_floating(min->type->id) && (!upper || is_nan(*upper))) lower = upper = nullptr;
     // Where a bound is null, no comparison is true.
-    auto holds = [&](const ArrayPtr& left, Comparison how, const ArrayPtr& right, bool one) -> Result<Bitmap> {
+    auto holds = [&](const ArrayPtr& left, Comparison how, const ArrayPtr& right, bool single_value) -> Result<Bitmap> {
       if (!right) return Bitmap();
-      return selected(*TRY(compare(how, {left}, one ? Datum::value(right) : Datum{right})).array);
+      return selected(*TRY(compare(how, {left}, single_value ? Datum::value(right) : Datum{right})).array);
     };
     Bitmap below = TRY(holds(max, range.with_lower ? Comparison::Less : Comparison::LessOrEqual, lower, true));
     Bitmap above = TRY(holds(min, range.with_upper ? Comparison::Greater : Comparison::GreaterOrEqual, upper, true));
     Bitmap wrong = TRY(holds(min, Comparison::Greater, max, false));
     auto nulls = column.children[0]->as<int64_t>();
-    BitmapBuilder found;
+    BitmapBuilder batches;
     for (size_t i = 0; i < nulls.size(); ++i) {
       // Other writers may store an empty text if there is no maximum.
       bool bounded = !wrong[i] && !(texts && max->is_valid(i) && max->text(i).empty());
       bool outside = bounded && ((below.present() && below[i]) || (above.present() && above[i]));
       bool only_nulls = nulls[i] == statistics_.batch_rows[i];
-      found.append(!outside && !only_nulls);
+      batches.append(!outside && !only_nulls);
     }
-    return std::move(found).finish();
+    return std::move(batches).finish();
   }
 
   const Schema& schema_;
@@ -122,13 +122,13 @@ Result<std::optional<std::vector<RowRange>>> find(const FileFragment& fragment, 
   std::erase_if(paths, [&](const ColumnPath& path) { return schema.path_to(path).empty(); });  // _rowid, _rowaddr
   auto statistics = TRY(fragment.statistics(TRY(schema.project(paths))));
   if (statistics.columns.empty()) return std::nullopt;
-  Batches found = TRY(BatchFinder(schema, statistics).find(condition, true));
-  if (!found.present()) return std::nullopt;
+  Batches batches = TRY(BatchFinder(schema, statistics).find(condition, true));
+  if (!batches.present()) return std::nullopt;
   std::vector<RowRange> rows;
   uint64_t end = 0;
   for (size_t i = 0; i < statistics.batch_rows.size(); ++i) {
     uint64_t begin = std::exchange(end, end + statistics.batch_rows[i]);
-    if (!found[i] || begin == end) continue;
+    if (!batches[i] || begin == end) continue;
     if (!rows.empty() && rows.back().end == begin)
       rows.back().end = end;
     else

@@ -55,17 +55,17 @@ Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragmen
 
 // Splits a run of consecutive fragments into tasks of at least `target` rows.
 void split(std::span<const Candidate> run, uint64_t target, std::vector<CompactionTask>& tasks) {
-  uint64_t left = 0, taken = 0;
-  for (const Candidate& one : run) left += one.live_rows;
+  uint64_t remaining_rows = 0, task_rows = 0;
+  for (const Candidate& candidate : run) remaining_rows += candidate.live_rows;
   tasks.emplace_back();
-  for (const Candidate& one : run) {
-    if (taken >= target && left >= target) {
+  for (const Candidate& candidate : run) {
+    if (task_rows >= target && remaining_rows >= target) {
       tasks.emplace_back();
-      taken = 0;
+      task_rows = 0;
     }
-    tasks.back().fragments.push_back(one.fragment);
-    taken += one.live_rows;
-    left -= one.live_rows;
+    tasks.back().fragments.push_back(candidate.fragment);
+    task_rows += candidate.live_rows;
+    remaining_rows -= candidate.live_rows;
   }
 }
 
@@ -201,10 +201,10 @@ Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::G
     return {};
   };
   Result<> prepared = prepare();
-  Result<Dataset> made =
+  Result<Dataset> new_version =
       prepared ? files.keep_if_committed(commit(dataset, {dataset.version(), change}, {.moved_rows = &moved}))
                : std::unexpected(prepared.error());
-  if (!made && !made.error().is(kUnknownOutcome)) {
+  if (!new_version && !new_version.error().is(kUnknownOutcome)) {
     auto remove = [&](const Uuid& index) {
       (void)dataset.store()->remove_directory(index_folder(dataset, index).path);
     };
@@ -212,7 +212,7 @@ Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::G
       if (new_id != old_id) remove(new_id);
     if (change.frag_reuse_index) remove(change.frag_reuse_index->uuid);
   }
-  return made;
+  return new_version;
 }
 
 bool has_any(const Dataset& dataset, const std::vector<Fragment>& fragments) {
@@ -316,7 +316,7 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
   moved = TRY(compaction_of(dataset, groups));
 
   // After a conflict, only the groups that others changed are lost. The new files of the rest are used again.
-  auto made = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
+  auto committed = TRY(write_to_newest(newest, {}, [&](const Dataset& now) -> Result<std::optional<Dataset>> {
     // It was published already, but the response was lost.
     if (std::ranges::any_of(groups, [&](auto& group) { return has_any(now, group.new_fragments); }))
       return TRY(files.keep_if_committed(now));
@@ -327,19 +327,19 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
       return falls;
     });
     if (groups.empty()) return std::nullopt;
-    Dataset made = TRY(replace(now, groups, moved, options, files));
+    Dataset new_version = TRY(replace(now, groups, moved, options, files));
     // New fragments whose rows were all deleted meanwhile are not in the new version.
     for (auto& group : groups) {
       auto unused = std::ranges::stable_partition(
-          group.new_fragments, [&](const Fragment& one) { return made.fragment(one.id).has_value(); });
+          group.new_fragments, [&](const Fragment& one) { return new_version.fragment(one.id).has_value(); });
       remove_files(*dataset.store(), dataset.base(), {unused.begin(), unused.end()});
       group.new_fragments.erase(unused.begin(), unused.end());
     }
-    return made;
+    return new_version;
   }));
   auto is_left = [&](const CompactionTask& task) { return has_any(newest, task.fragments); };
-  if (!made && std::ranges::none_of(tasks, is_left)) return Compacted{newest, {}};
-  if (!made)
+  if (!committed && std::ranges::none_of(tasks, is_left)) return Compacted{newest, {}};
+  if (!committed)
     return fail(kRetryableCommitConflict, std::to_string(newest.version()),
                 "Others changed all fragments that were compacted. Please retry.");
   CompactionMetrics metrics;
@@ -349,7 +349,7 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
     metrics.files_removed += count_files(old_fragments);
     metrics.files_added += count_files(new_fragments);
   }
-  return Compacted{*std::move(made), metrics};
+  return Compacted{*std::move(committed), metrics};
 }
 
 }  // namespace

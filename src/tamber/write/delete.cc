@@ -43,18 +43,19 @@ void RowsToDelete::add(std::span<const uint64_t> addresses) {
 
 Result<RowsToDelete::Deleted> RowsToDelete::remove_from(const Dataset& dataset, NewFiles& files) const {
   using Left = std::optional<Fragment>;
-  auto left = TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<Left> {
-    Left fragment = TRY(dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second));
-    if (fragment) files.add_deletions(*fragment);
-    return fragment;
-  }));
+  auto remaining_fragments =
+      TRY(load_all(fragments_.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<Left> {
+        Left fragment = TRY(dataset.fragment(fragments_[i].first)->delete_rows(fragments_[i].second));
+        if (fragment) files.add_deletions(*fragment);
+        return fragment;
+      }));
   Deleted deleted;
-  for (size_t i = 0; i < left.size(); ++i) {
+  for (size_t i = 0; i < remaining_fragments.size(); ++i) {
     const auto& [fragment, offsets] = fragments_[i];
     deleted.num_rows += offsets.size();
     deleted.rows.insert(fragment, {RoaringBitmap(offsets)});
-    if (left[i])
-      deleted.left.push_back(*std::move(left[i]));
+    if (remaining_fragments[i])
+      deleted.left.push_back(*std::move(remaining_fragments[i]));
     else
       deleted.emptied.push_back(fragment);
   }

@@ -200,10 +200,10 @@ Result<bool> can_remap(const Dataset& dataset, const IndexMetadata& index) {
 
 // The rows that an index covers after a compaction replaced some of its fragments.
 RowSet live_after(RowIdTreeMap live, RoaringBitmap before, RoaringBitmap after) {
-  RoaringBitmap kept = before;
-  kept &= after;
-  before -= kept;
-  after -= kept;
+  RoaringBitmap unchanged = before;
+  unchanged &= after;
+  before -= unchanged;
+  after -= unchanged;
   for (uint32_t fragment : before.to_vector()) live.remove_fragment(fragment);
   for (uint32_t fragment : after.to_vector()) live.insert_fragment(fragment);
   return std::make_shared<const RowIdTreeMap>(std::move(live));

@@ -22,11 +22,11 @@ std::string duration_text(std::chrono::seconds duration) {
                                                                      {60, "m", "m"},
                                                                      {1, "s", "s"}};
   std::string text;
-  int64_t left = duration.count();
+  int64_t remaining_seconds = duration.count();
   for (auto [seconds, one, many] : units) {
-    if (int64_t count = left / seconds; count > 0)
+    if (int64_t count = remaining_seconds / seconds; count > 0)
       text += fmt::format("{}{}{}", text.empty() ? "" : " ", count, count == 1 ? one : many);
-    left %= seconds;
+    remaining_seconds %= seconds;
   }
   return text.empty() ? "0s" : text;
 }

@@ -107,10 +107,10 @@ size_t KeyTable::find_slot(uint64_t key, const RecordBatch& keys, size_t row) co
     if (slot.key != key) continue;
     if (exact_) return at;
     size_t batch = std::ranges::upper_bound(first_rows_, slot.row) - first_rows_.begin() - 1;
-    size_t known = slot.row - first_rows_[batch];
+    size_t row_in_batch = slot.row - first_rows_[batch];
     bool same = true;
     for (size_t c = 0; same && c < keys.columns.size(); ++c)
-      same = equal_rows(*keys.columns[c], row, *keys_[batch].columns[c], known);
+      same = equal_rows(*keys.columns[c], row, *keys_[batch].columns[c], row_in_batch);
     if (same) return at;
   }
 }

@@ -46,17 +46,17 @@ Result<> check_new_keys(const Dataset& read, const Dataset& newest, const std::v
                         const MergeJoin& join) {
   Schema keys = TRY(read.schema()->project(on));
   take_dictionaries(keys, *newest.schema());
-  std::unordered_map<uint64_t, const Fragment*> known;
-  for (const Fragment& fragment : *read.manifest()->fragments) known.emplace(fragment.id, &fragment);
+  std::unordered_map<uint64_t, const Fragment*> old_fragments;
+  for (const Fragment& fragment : *read.manifest()->fragments) old_fragments.emplace(fragment.id, &fragment);
   std::vector<int32_t> ids = keys.field_ids();
   std::vector<Fragment> changed;
   for (const Fragment& fragment : *newest.manifest()->fragments) {
-    auto before = known.find(fragment.id);
+    auto before = old_fragments.find(fragment.id);
     auto has_new_keys = [&](const DataFile& file) {
       return !std::ranges::count(before->second->files, file.path, &DataFile::path) &&
              std::ranges::find_first_of(file.fields, ids) != file.fields.end();
     };
-    if (before == known.end() || std::ranges::any_of(fragment.files, has_new_keys)) changed.push_back(fragment);
+    if (before == old_fragments.end() || std::ranges::any_of(fragment.files, has_new_keys)) changed.push_back(fragment);
   }
   if (changed.empty()) return {};
   auto rows = scan_fragments(newest, {.projection = std::make_shared<const Schema>(std::move(keys)),

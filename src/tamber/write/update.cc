@@ -101,7 +101,7 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
   FileVersion version = TRY(dataset.manifest()->data_format.file_version());
   NewFiles files(dataset.place());
   op::Update update;
-  RowsToDelete found;
+  RowsToDelete rows_to_delete;
   Schema written = schema;
   for (const auto& [missing, fragments] : TRY(group_fragments(dataset))) {
     // All values are computed from the old row.
@@ -115,20 +115,20 @@ Result<UpdatedRows> update_rows(const Dataset& dataset, std::optional<std::strin
            field->name});
     }
     BatchStreamPtr rows =
-        std::make_unique<CapturingStream>(TRY(run_plan(*project(std::move(plan), std::move(columns)))), found);
+        std::make_unique<CapturingStream>(TRY(run_plan(*project(std::move(plan), std::move(columns)))), rows_to_delete);
     if (change) rows = TRY(change(std::move(rows)));
     Schema stored = written;
     std::erase_if(stored.fields, [&](const Field& field) {
       return std::ranges::count(missing, field.id) > 0 && !changed.contains(field.name);
     });
-    auto made = TRY(write_fragments(*dataset.store(), dataset.base(), stored, *rows, version, {}, &stored));
-    files.add(made);
-    update.new_fragments.insert(update.new_fragments.end(), made.begin(), made.end());
+    auto new_fragments = TRY(write_fragments(*dataset.store(), dataset.base(), stored, *rows, version, {}, &stored));
+    files.add(new_fragments);
+    update.new_fragments.insert(update.new_fragments.end(), new_fragments.begin(), new_fragments.end());
     // Version 0.x: the next files continue the dictionaries of these.
     for (Field& field : written.fields)
       if (const Field* last = stored.field(field.name)) field = *last;
   }
-  auto deleted = TRY(found.remove_from(dataset, files));
+  auto deleted = TRY(rows_to_delete.remove_from(dataset, files));
   update.updated_fragments = std::move(deleted.left);
   update.removed_fragment_ids = std::move(deleted.emptied);
   Transaction transaction{.read_version = dataset.version(), .operation = std::move(update)};

@@ -73,14 +73,14 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
               Visited& visited) {
   auto farther = [](const ScoredVector& x, const ScoredVector& y) { return nearer(y, x); };
   std::priority_queue<ScoredVector, std::vector<ScoredVector>, decltype(farther)> open(farther);
-  Links found;  // max-heap: the farthest on top
+  Links results;  // max-heap: the farthest on top
   auto offer = [&](const ScoredVector& vector) {
     if (allowed && !allowed(vector.position)) return;
-    found.push_back(vector);
-    std::ranges::push_heap(found, nearer);
-    if (found.size() <= width) return;
-    std::ranges::pop_heap(found, nearer);
-    found.pop_back();
+    results.push_back(vector);
+    std::ranges::push_heap(results, nearer);
+    if (results.size() <= width) return;
+    std::ranges::pop_heap(results, nearer);
+    results.pop_back();
   };
   visited.insert(entry.position);
   open.push(entry);
@@ -89,7 +89,7 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
   std::vector<float> scores;
   while (!open.empty()) {
     ScoredVector next = open.top();
-    if (found.size() == width && nearer(found.front(), next)) break;
+    if (results.size() == width && nearer(results.front(), next)) break;
     open.pop();
     fresh.clear();
     for (uint32_t neighbour : view.neighbours(next.position))
@@ -98,7 +98,7 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
     view.distances(fresh, scores.data());
     for (size_t i = 0; i < fresh.size(); ++i) {
       ScoredVector vector{fresh[i], scores[i]};
-      if (found.size() == width && !nearer(vector, found.front())) continue;
+      if (results.size() == width && !nearer(vector, results.front())) continue;
       view.expect(vector.position);
       open.push(vector);
       offer(vector);
@@ -106,8 +106,8 @@ Links explore(ScoredVector entry, size_t width, View& view, const std::function<
     if (!open.empty()) view.fetch_neighbours(open.top().position);
   }
   visited.clear();
-  std::ranges::sort_heap(found, nearer);
-  return found;
+  std::ranges::sort_heap(results, nearer);
+  return results;
 }
 
 // -- Building ---------------------------------------------------------------------------------------------------------
@@ -278,12 +278,12 @@ class GraphBuilder {
     std::vector<Links> chosen(std::ranges::count_if(levels_, [&](auto& level) { return vector < level.count(); }));
     view.go_down(chosen.size());
     while (view.level-- > 0) {
-      Links found = explore(view.at, params_.ef_construction, view, nullptr, visited);
-      view.at = found[0];
-      choose(found, params_.m);
+      Links links = explore(view.at, params_.ef_construction, view, nullptr, visited);
+      view.at = links[0];
+      choose(links, params_.m);
       std::lock_guard lock(locks_[vector % kLocks]);
-      levels_[view.level].write(vector, found);
-      chosen[view.level] = std::move(found);
+      levels_[view.level].write(vector, links);
+      chosen[view.level] = std::move(links);
     }
     // Add the links in the other direction. From here on, other threads can find this vector and change its links, too.
     for (size_t level = 0; level < chosen.size(); ++level)
@@ -304,7 +304,7 @@ class GraphBuilder {
   void choose(Links& links, size_t most) const {
     if (links.size() <= most) return;
     std::ranges::sort(links, nearer);
-    std::vector<uint32_t> kept;
+    std::vector<uint32_t> linked_vectors;
     Links others;
     size_t count = 0;
     for (const ScoredVector& link : links) {
@@ -312,8 +312,8 @@ class GraphBuilder {
       constexpr size_t kAtOnce = 3;  // most candidates fail the first comparison
       float distances[kAtOnce];
       bool apart = true;
-      for (size_t i = 0; apart && i < kept.size(); i += kAtOnce) {
-        auto some = std::span(kept).subspan(i, std::min(kAtOnce, kept.size() - i));
+      for (size_t i = 0; apart && i < linked_vectors.size(); i += kAtOnce) {
+        auto some = std::span(linked_vectors).subspan(i, std::min(kAtOnce, linked_vectors.size() - i));
         quantizer_.between(codes_, link.position, some, distances);
         for (size_t j = 0; j < some.size(); ++j) apart &= link.distance < distances[j];
       }
@@ -321,7 +321,7 @@ class GraphBuilder {
         others.push_back(link);
         continue;
       }
-      kept.push_back(link.position);
+      linked_vectors.push_back(link.position);
       links[count++] = link;
     }
     auto same = [&](uint32_t x, uint32_t y) {
@@ -330,8 +330,8 @@ class GraphBuilder {
     };
     for (size_t i = 0; i < others.size() && count < most / 2; ++i) {
       uint32_t vector = others[i].position;
-      if (std::ranges::any_of(kept, [&](uint32_t other) { return same(vector, other); })) continue;
-      kept.push_back(vector);
+      if (std::ranges::any_of(linked_vectors, [&](uint32_t other) { return same(vector, other); })) continue;
+      linked_vectors.push_back(vector);
       links[count++] = others[i];
     }
     links.resize(count);
