@@ -227,6 +227,16 @@ test('few requests follow each other', async (t) => {
   proxy.most = 0;
   await search(other, { _queryVector: Array.from({ length: 64 }, (_, i) => 5 + i / 64), _limit: 1, _nprobes: 40 });
   assert.ok(proxy.most > 20, `${proxy.most} partitions at once`);
+
+  // So are the fragments that get a new column.
+  proxy.delay = 0;
+  for (let i = 0; i < 10; ++i) await addRows(table, rows(1));
+  proxy.delay = 100;
+  proxy.roundTrips();
+  await tamber.tableAddColumns.call(table, [{ name: 'twice', valueSql: 'id * 2' }]);
+  const filled = proxy.roundTrips();
+  assert.ok(filled <= 12, `adding a column to 13 fragments took ${filled}`);
+  assert.deepStrictEqual((await search(table, { _filter: 'id = 7', _select: ['twice'] })).map((row) => row.twice), [14]);
 });
 
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {

@@ -250,6 +250,40 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   EXPECT_EQ(contents(open().value()), "a b c d e");
 }
 
+// Otherwise it would lose each race against writers that need fewer requests, as adds do.
+TEST_P(InBucket, AWriteThatOthersOvertakeKeepsTheDeletionsThatItJoined) {
+  int joined_again = 0;
+  auto count = [&] { ++joined_again; };
+  auto compact = [](const Dataset& table) {
+    Compaction moved{.written = {{5, 10}}};
+    for (uint32_t row = 0; row < 10; ++row) moved.kept.insert(row_address(0, row));
+    Fragment copy = new_rows(table, "d");
+    copy.id = 5;
+    CommitOptions options{.moved_rows = &moved};
+    return commit(table, {table.version(), op::Rewrite{{{{table.fragments()[0].record()}, {copy}}}}}, options);
+  };
+  const std::pair<std::string, std::function<Result<Dataset>(const Dataset&)>> kWrites[] = {
+      {"a-[1, 2, 3] b c", [](auto& table) { return change(table, "a", {2}); }},
+      {"a-[1, 2, 3] b c d", [](auto& table) { return change(table, "a", {2}, "d"); }},
+      {"b c d-[1, 3]", compact},
+  };
+  for (auto& [expected, write] : kWrites) {
+    joined_again = 0;
+    auto table = create("a").value();
+    ASSERT_TRUE(change(table, "a", {1}));
+    bucket_->before({"put", manifest(3), [&] { EXPECT_TRUE(append(open().value(), "b")); }});
+    bucket_->before({"put", manifest(4), [&] { EXPECT_TRUE(change(open().value(), "a", {3})); }});
+    bucket_->before({"put", manifest(5), [&] { EXPECT_TRUE(append(open().value(), "c")); }});
+    for (int i = 0; i < 3; ++i) bucket_->before({"remove", "t/_deletions", count});
+    auto made = write(table);
+    ASSERT_TRUE(made) << made.error().display();
+    EXPECT_EQ(contents(*made), expected);
+    EXPECT_EQ(joined_again, 1) << expected;
+    EXPECT_EQ(missing(), std::vector<std::string>());
+    ASSERT_TRUE(drop());
+  }
+}
+
 using WithoutManifestStore = InBucket;
 INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
 

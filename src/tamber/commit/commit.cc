@@ -342,6 +342,7 @@ class Commit {
   };
 
   bool keeps_its_transaction() const;
+  bool joins_still_fit() const;
   Result<std::optional<Dataset>> look();
   Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
   Result<Dataset> publish(Next next, std::shared_ptr<DirectoryHandle> held,
@@ -351,12 +352,14 @@ class Commit {
   Dataset newest_;  // that the next version builds on
   const IndexList read_indices_;
   Rebase rebase_;
-  std::string transaction_file_;   // once written
-  std::vector<StorePath> joined_;  // deletion files of the last attempt, merged with those of others
-  std::optional<Dataset> blobs_;   // the blob table with the blobs of this write
-  uint64_t tried_ = 0;             // the version number that was last tried
-  uint32_t unseen_ = 0;            // how often it was taken, although no such version could be found
-  bool may_be_own_ = false;        // whether the version with that number may be this write's
+  std::string transaction_file_;                   // once written
+  std::vector<StorePath> joined_;                  // deletion files of the last attempt, merged with those of others
+  std::optional<Transaction> joined_transaction_;  // with these files
+  std::optional<Dataset> joined_with_;             // the version that they were merged with
+  std::optional<Dataset> blobs_;                   // the blob table with the blobs of this write
+  uint64_t tried_ = 0;                             // the version number that was last tried
+  uint32_t unseen_ = 0;                            // how often it was taken, although no such version could be found
+  bool may_be_own_ = false;                        // whether the version with that number may be this write's
 };
 
 Result<Dataset> Commit::attempt() {
@@ -402,6 +405,14 @@ bool Commit::keeps_its_transaction() const {
          !std::holds_alternative<op::CreateIndex>(rebase_.transaction.operation);
 }
 
+// Whether the fragments that this write changes are still those that its deletions were joined with.
+bool Commit::joins_still_fit() const {
+  return joined_transaction_ && std::ranges::all_of(rebase_.base, [&](auto& changed) {
+           auto then = joined_with_->fragment(changed.first), now = newest_.fragment(changed.first);
+           return then && now ? then->record() == now->record() : !then && !now;
+         });
+}
+
 // Checks for conflicts with versions that others published since the last look. Returns this write's own version if it
 // is among them, because only the response to the put was lost.
 Result<std::optional<Dataset>> Commit::look() {
@@ -433,12 +444,15 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
                 "more than 2^65 versions have been created and so regular version numbers are appearing as "
                 "'detached' versions.");
 
-  Transaction transaction = rebase_.transaction;
-  bool joins = !rebase_.deletions_to_join.empty();
-  if (joins || !joined_.empty()) remove_files();
+  // Joining takes several requests: if each attempt did it, writers that only add would always be faster.
+  bool is_joined = joins_still_fit();
+  Transaction transaction = is_joined ? *joined_transaction_ : rebase_.transaction;
+  bool joins = !is_joined && !rebase_.deletions_to_join.empty();
+  if (joins || (!is_joined && joined_transaction_)) remove_files();
   if (joins) TRY(join_deletions(rebase_, *options_.affected_rows, newest_, transaction));
   auto* rewrite = std::get_if<op::Rewrite>(&transaction.operation);
-  if (rewrite && options_.moved_rows) joins = TRY(carry_deletions(*rewrite, *options_.moved_rows, newest_));
+  if (rewrite && options_.moved_rows && !is_joined)
+    joins = TRY(carry_deletions(*rewrite, *options_.moved_rows, newest_));
   if (joins) {
     transaction.read_version = newest_.version();
     auto note = [&](const std::vector<Fragment>& fragments) {
@@ -452,6 +466,8 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
       note(deletion->updated_fragments);
     else
       note(std::get<op::Update>(transaction.operation).updated_fragments);
+    joined_transaction_ = transaction;
+    joined_with_ = newest_;
   }
   TRY(check_indexes_remain(read_indices_, newest_, transaction.operation));
   TRY(join_reuse_index(read_indices_, newest_, transaction.operation));
@@ -483,6 +499,7 @@ Error Commit::outcome(const Error& failure) const {
 void Commit::remove_files() {
   if (!transaction_file_.empty()) joined_.push_back(transaction_path(newest_.base(), transaction_file_));
   transaction_file_.clear();
+  joined_transaction_.reset();
   for (const StorePath& path : std::exchange(joined_, {})) (void)newest_.store()->remove(path);
 }
 

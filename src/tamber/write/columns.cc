@@ -2,13 +2,16 @@
 
 #include <fmt/format.h>
 
+#include <mutex>
 #include <set>
 
 #include "platform/arrow/batch.h"
 #include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
+#include "platform/base/settings.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/text_limit.h"
+#include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
 #include "tamber-io/dictionaries.h"
@@ -71,13 +74,15 @@ Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, co
   return now;
 }
 
-// The new data files of a write. After a conflict, most of them can be used again.
+// The new data files of a write. After a conflict, most of them can be used again. Any thread may call add() and
+// find().
 class WrittenColumns {
  public:
   explicit WrittenColumns(const Dataset& dataset) : files_(dataset.place()) {}
 
   void add(const Fragment& before, const Fragment& now) {
     files_.add_last(before, now);
+    std::lock_guard lock(mutex_);
     fragments_.insert_or_assign(now.id, now);
   }
   // To be called before each attempt, with the columns that the values are computed from. False if others have put
@@ -92,9 +97,12 @@ class WrittenColumns {
   }
   // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
   Result<std::optional<Fragment>> find(const FileFragment& fragment, const Schema& written) {
+    std::unique_lock lock(mutex_);
     auto found = fragments_.find(fragment.id());
     if (found == fragments_.end()) return std::nullopt;
+    lock.unlock();
     auto usable = TRY(with_saved_file(fragment, found->second, written));
+    lock.lock();
     if (!usable) remove(fragment.dataset(), found);
     return usable;
   }
@@ -111,6 +119,7 @@ class WrittenColumns {
   NewFiles files_;
   std::optional<Schema> inputs_;
   bool same_inputs_ = true;
+  std::mutex mutex_;     // of the fragments
   Fragments fragments_;  // with their new file, by id
 };
 
@@ -133,36 +142,62 @@ Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordB
   return values;
 }
 
-// Writes a data file with the new columns for each fragment. `written`: these columns with their field ids.
+// Writes a data file with the new columns of a fragment. `written`: these columns with their field ids. nullopt if the
+// fragment has no rows: it is left out, since without a file, columns that can't be null could not be read.
+Result<std::optional<Fragment>> write_columns(const FileFragment& fragment, const ColumnFunction& function,
+                                              WrittenColumns& done, SchemaPtr& written) {
+  if (TRY(fragment.count_rows()) == 0) return std::nullopt;
+  std::optional<Fragment> saved = TRY(done.find(fragment, *written));
+  if (!saved && function.checkpoint)
+    if (auto earlier = TRY(function.checkpoint->load_fragment(static_cast<uint32_t>(fragment.id()))))
+      saved = TRY(with_saved_file(fragment, *earlier, *written));
+  if (saved) return saved;
+  Updater updater = TRY(
+      Updater::open(fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
+  ColumnCheckpoint::BatchKey key{static_cast<uint32_t>(fragment.id()), 0};
+  for (; auto batch = TRY(updater.next()); ++key.batch_number)
+    TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
+  Fragment made = TRY(updater.finish());
+  written = updater.write_schema();
+  if (made.files.size() == fragment.record().files.size()) return made;
+  if (function.checkpoint)
+    TRY(function.checkpoint->save_fragment(made));
+  else
+    done.add(fragment.record(), made);
+  return made;
+}
+
+// How many fragments from the first one on can be written at the same time. Each of them may be in memory as a whole.
+size_t count_small(std::span<const FileFragment> fragments, size_t at_once) {
+  auto is_large = [&](const FileFragment& fragment) {
+    uint64_t bytes = 0;
+    for (const DataFile& file : fragment.record().files) bytes += file.size.get().value_or(kScanBufferBytes.value());
+    return bytes > kScanBufferBytes.value() / at_once;
+  };
+  return std::ranges::find_if(fragments, is_large) - fragments.begin();
+}
+
+// The same for all fragments. `any_thread`: whether any thread may call the function.
 Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const ColumnFunction& function,
-                                            WrittenColumns& done, SchemaPtr written) {
+                                            WrittenColumns& done, SchemaPtr written, bool any_thread = false) {
   if (function.columns->fields.empty()) return *dataset.manifest()->fragments;  // files hold at least one
-  std::vector<Fragment> fragments;
-  for (const FileFragment& fragment : dataset.fragments()) {
-    // Fragments without rows are left out: without a file, columns that can't be null could not be read.
-    if (TRY(fragment.count_rows()) == 0) continue;
-    std::optional<Fragment> saved = TRY(done.find(fragment, *written));
-    if (!saved && function.checkpoint)
-      if (auto earlier = TRY(function.checkpoint->load_fragment(static_cast<uint32_t>(fragment.id()))))
-        saved = TRY(with_saved_file(fragment, *earlier, *written));
-    if (saved) {
-      fragments.push_back(*std::move(saved));
-      continue;
-    }
-    Updater updater = TRY(Updater::open(
-        fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
-    ColumnCheckpoint::BatchKey key{static_cast<uint32_t>(fragment.id()), 0};
-    for (; auto batch = TRY(updater.next()); ++key.batch_number)
-      TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
-    fragments.push_back(TRY(updater.finish()));
-    written = updater.write_schema();
-    if (fragments.back().files.size() == fragment.record().files.size()) continue;
-    if (function.checkpoint)
-      TRY(function.checkpoint->save_fragment(fragments.back()));
-    else
-      done.add(fragment.record(), fragments.back());
+  const StoreTraits& store = dataset.store()->traits();
+  // In version 0.x each file continues the dictionaries of the one before.
+  const bool in_parallel =
+      any_thread && store.remote && !function.checkpoint && !TRY(dataset.file_format())->shares_dictionaries;
+  std::vector<Fragment> made;
+  std::vector<FileFragment> fragments = dataset.fragments();
+  for (std::span<const FileFragment> rest = fragments; !rest.empty();) {
+    size_t count = in_parallel ? std::max<size_t>(count_small(rest, store.at_once), 1) : 1;
+    auto write = [&](size_t i) {
+      SchemaPtr same = written;
+      return write_columns(rest[i], function, done, count == 1 ? written : same);
+    };
+    for (auto& fragment : TRY(load_all(count, store.at_once, write)))
+      if (fragment) made.push_back(*std::move(fragment));
+    rest = rest.subspan(count);
   }
-  return fragments;
+  return made;
 }
 
 // Whether a column's type can be changed: only to another of the same kind.
@@ -190,7 +225,8 @@ Result<Dataset> commit_schema(const Dataset& dataset, Schema schema) {
   return commit(dataset, {.read_version = dataset.version(), .operation = std::move(operation)});
 }
 
-Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& function, WrittenColumns& done) {
+Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& function, WrittenColumns& done,
+                             bool any_thread = false) {
   TRY(check_new_names(*dataset.schema(), function.columns->fields));
   Schema inputs = *dataset.schema();
   if (function.reads) {
@@ -203,7 +239,8 @@ Result<Dataset> add_computed(const Dataset& dataset, const ColumnFunction& funct
   if (!done.begin(dataset, std::move(inputs))) current.checkpoint = nullptr;
   SchemaPtr schema = TRY(with_fields(dataset, function.columns->fields));
   auto written = std::make_shared<const Schema>(TRY(schema->project(*function.columns)));
-  return commit_columns(dataset, TRY(write_columns(dataset, current, done, std::move(written))), std::move(schema));
+  auto fragments = TRY(write_columns(dataset, current, done, std::move(written), any_thread));
+  return commit_columns(dataset, std::move(fragments), std::move(schema));
 }
 
 Result<Dataset> add_expressions(const Dataset& dataset, std::span<const std::pair<std::string, std::string>> columns,
@@ -243,7 +280,7 @@ Result<Dataset> add_expressions(const Dataset& dataset, std::span<const std::pai
     for (const auto& expression : expressions) computed.columns.push_back(TRY(compute(*expression, rows)));
     return computed;
   };
-  return add_computed(dataset, {output, values, std::move(inputs)}, done);
+  return add_computed(dataset, {output, values, std::move(inputs)}, done, true);
 }
 
 }  // namespace
