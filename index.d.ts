@@ -89,7 +89,7 @@ export interface IndexStats {
  * Opens a directory, a bucket (`s3://bucket/folder`, `az://…`, `gs://…`), or `memory:///`.
  * @param options Settings as pairs, `[['aws_region', 'eu-central-1']]`; `[]` for none.
  * @param seconds How long a table may go without looking for changes by other processes: `0` looks at each call. Left
- *   out, it never looks, and sees its own changes alone.
+ *   out, it only looks when it writes.
  */
 export function databaseNew(uri: string, options: [key: string, value: string][], seconds?: number): Promise<Database>;
 /** The names of all tables, sorted. */
