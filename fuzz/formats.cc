@@ -78,7 +78,8 @@ std::vector<Files> ipc_files() {
 // Rows are inserted as received, so a small file must not claim millions of them.
 void read_arrow_file(const Files& files) {
   const auto& [name, bytes] = *files.begin();
-  auto file = read_ipc_file(buffer_of(bytes));
+  // With the limit that files from JavaScript have.
+  auto file = read_ipc_file(buffer_of(bytes), {.max_unpacked = std::max<uint64_t>(64 << 20, 100 * bytes.size())});
   if (!file) return;
   for (const RecordBatch& batch : file->batches) expect_sound(batch);
   auto table =

@@ -29,6 +29,9 @@ test('compressed files', async (t) => {
     const cut = file(few, { compressionType: arrow.CompressionType[type] });
     assert.deepEqual(await search(await tamber.tableCreate.call(database, 'few', cut, 'overwrite')), [{ odd: null }, { odd: 1 }]);
   }
+  // An upload of some kilobytes must not take gigabytes.
+  const zeros = file(new arrow.Table({ zero: arrow.makeVector(new Int32Array(17e6)) }), { compressionType: arrow.CompressionType.ZSTD });
+  await assert.rejects(async () => tamber.tableCreate.call(database, 'zeros', zeros, 'create'), /unpacks to more than 67108864 bytes/);
 });
 
 const item = (type) => new arrow.Field('item', type, true);
