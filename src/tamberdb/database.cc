@@ -31,7 +31,7 @@ Result<> check_name(const std::string& name) {
 // Removes the query parameters that this layer handles itself from a URL.
 Result<> read_query(Url& url) {
   std::string_view query = url.query;
-  std::string kept, engine;
+  std::string other_parameters, engine;
   while (!query.empty()) {
     auto pair = query.substr(0, query.find('&'));
     query.remove_prefix(std::min(pair.size() + 1, query.size()));
@@ -40,9 +40,9 @@ Result<> read_query(Url& url) {
     if (name == "engine")
       engine = percent_decode(pair.substr(std::min(name.size() + 1, pair.size())));
     else if (!pair.empty())
-      kept += (kept.empty() ? "" : "&") + std::string(pair);
+      other_parameters += (other_parameters.empty() ? "" : "&") + std::string(pair);
   }
-  url.query = std::move(kept);
+  url.query = std::move(other_parameters);
   if (engine.empty()) return {};
   static std::once_flag warned;
   std::call_once(warned, [] {
@@ -165,12 +165,12 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
                                     .open = open_options(),
                                     .progress = guarded(options.progress)});
     auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
-      auto made = insert.into(uri);
+      auto new_version = insert.into(uri);
       // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
-      if (!made &&
-          ((made.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) || made.error().is(kDatasetNotFound)))
-        return std::unexpected(made.error().as(kRetryableCommitConflict));
-      return made;
+      if (!new_version && ((new_version.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) ||
+                           new_version.error().is(kDatasetNotFound)))
+        return std::unexpected(new_version.error().as(kRetryableCommitConflict));
+      return new_version;
     });
     if (dataset) return table(name, *std::move(dataset));
     if (!dataset.error().is(kDatasetAlreadyExists)) return std::unexpected(dataset.error());

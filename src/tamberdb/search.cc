@@ -96,11 +96,11 @@ class SearchEach final : public PlanNode {
         }
       }
       if (batches.empty()) return make_empty(schema);
-      RecordBatch found = TRY(concat(batches[0].schema, batches));
-      found.columns.push_back(make_fixed(int32(), std::vector<int32_t>(found.num_rows, index)));
-      found.schema = schema;
-      if (!rows) return found;
-      return BatchStep(std::move(found), [rows = std::move(rows), index, schema]() mutable {
+      RecordBatch batch = TRY(concat(batches[0].schema, batches));
+      batch.columns.push_back(make_fixed(int32(), std::vector<int32_t>(batch.num_rows, index)));
+      batch.schema = schema;
+      if (!rows) return batch;
+      return BatchStep(std::move(batch), [rows = std::move(rows), index, schema]() mutable {
         return next_batch(std::move(rows), index, schema);
       });
     }
@@ -175,11 +175,11 @@ Result<std::pair<SearchRequest, SearchRequest>> split(const SearchRequest& reque
   SearchRequest vectors = request, texts = request;
   vectors.text_query.reset();
   texts.query_vectors.clear();
-  for (SearchRequest* one : {&vectors, &texts}) {
-    one->with_row_id = true;
-    one->offset = 0;  // applied after ranking
+  for (SearchRequest* search : {&vectors, &texts}) {
+    search->with_row_id = true;
+    search->offset = 0;  // applied after ranking
     uint64_t limit = request.limit.value_or(10);
-    one->limit = limit > UINT64_MAX - request.offset ? UINT64_MAX : limit + request.offset;
+    search->limit = limit > UINT64_MAX - request.offset ? UINT64_MAX : limit + request.offset;
   }
   return std::pair(std::move(vectors), std::move(texts));
 }

@@ -10,9 +10,9 @@
 namespace tamber::db {
 
 Result<TableStatistics> table_statistics(const Dataset& dataset) {
-  TableStatistics found;
-  found.rows = TRY(dataset.count_rows());
-  found.indexes = static_cast<uint64_t>(std::ranges::count_if(
+  TableStatistics statistics;
+  statistics.rows = TRY(dataset.count_rows());
+  statistics.indexes = static_cast<uint64_t>(std::ranges::count_if(
       *dataset.indices(), [&](const IndexMetadata& index) { return kind_of(dataset, index) != nullptr; }));
 
   std::map<int32_t, uint64_t> sizes;
@@ -25,19 +25,19 @@ Result<TableStatistics> table_statistics(const Dataset& dataset) {
   };
   auto measured = TRY(load_all(fragments.size(), dataset.store()->traits().at_once, measure));
   for (auto& own : measured)
-    for (auto [field, bytes] : own) found.stored_bytes += bytes;
+    for (auto [field, bytes] : own) statistics.stored_bytes += bytes;
 
   std::vector<uint64_t> rows;
   for (auto& fragment : fragments) rows.push_back(fragment.physical_rows().value_or(0));
   std::ranges::sort(rows);
   size_t n = rows.size();
-  found.fragments = n;
-  found.small_fragments = static_cast<uint64_t>(std::ranges::lower_bound(rows, 100'000u) - rows.begin());
+  statistics.fragments = n;
+  statistics.small_fragments = static_cast<uint64_t>(std::ranges::lower_bound(rows, 100'000u) - rows.begin());
   if (n)
-    found.fragment_rows = {rows[0],           rows[n - 1], std::reduce(rows.begin(), rows.end()) / n,
-                           rows[n / 4],       rows[n / 2], rows[3 * n / 4],
-                           rows[99 * n / 100]};
-  return found;
+    statistics.fragment_rows = {rows[0],           rows[n - 1], std::reduce(rows.begin(), rows.end()) / n,
+                                rows[n / 4],       rows[n / 2], rows[3 * n / 4],
+                                rows[99 * n / 100]};
+  return statistics;
 }
 
 }  // namespace tamber::db

@@ -358,26 +358,26 @@ Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::na
   while (std::chrono::steady_clock::now() - start < timeout) {
     std::vector<std::string> waiting;
     for (std::string& name : names) {
-      auto found = TRY(index_statistics(name));
-      if (!found)
+      auto stats = TRY(index_statistics(name));
+      if (!stats)
         log_debug(log_target::kIndexWaiter, "still waiting for new index '{}'", name);
-      else if (found->num_unindexed_rows)
+      else if (stats->num_unindexed_rows)
         log_debug(log_target::kIndexWaiter, "still waiting for index '{}'. unindexed rows: {}", name,
-                  found->num_unindexed_rows);
+                  stats->num_unindexed_rows);
       else
-        log_debug(log_target::kIndexWaiter, "fully indexed '{}'. indexed rows: {}", name, found->num_indexed_rows);
-      if (!found || found->num_unindexed_rows) waiting.push_back(std::move(name));
+        log_debug(log_target::kIndexWaiter, "fully indexed '{}'. indexed rows: {}", name, stats->num_indexed_rows);
+      if (!stats || stats->num_unindexed_rows) waiting.push_back(std::move(name));
     }
     names = std::move(waiting);
     if (names.empty()) return {};
     TRY(reported(pause(std::chrono::seconds(1))));
   }
   for (const std::string& name : names) {
-    auto found = TRY(index_statistics(name));
-    if (found)
+    auto stats = TRY(index_statistics(name));
+    if (stats)
       log_debug(log_target::kIndexWaiter,
                 "index '{}' not fully indexed after {}. stats: {} indexed rows, {} unindexed rows", name,
-                text_of(timeout), found->num_indexed_rows, found->num_unindexed_rows);
+                text_of(timeout), stats->num_indexed_rows, stats->num_unindexed_rows);
     else
       log_debug(log_target::kIndexWaiter, "index '{}' not found after {}", name, text_of(timeout));
   }

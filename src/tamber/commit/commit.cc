@@ -273,10 +273,10 @@ Result<Dataset> publish_detached(const Dataset& dataset, const Transaction& tran
     }
     return fail(kCommitConflict, "0", fmt::format("Failed find unused random u64 after {} retries.", attempts));
   };
-  auto made = try_numbers();
-  if (!made && !made.error().is(kUnknownOutcome))
+  auto new_version = try_numbers();
+  if (!new_version && !new_version.error().is(kUnknownOutcome))
     (void)dataset.store()->remove(transaction_path(dataset.base(), transaction_file));
-  return made;
+  return new_version;
 }
 
 // Adds blobs to the blob table, and returns its new version. That is a detached one, which nobody sees if this write
@@ -517,35 +517,35 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
   if (unseen_ >= std::max(options_.attempts, 1u))
     return fail(kCommitConflict, std::to_string(number),
                 fmt::format("Failed to commit the transaction after {} retries.", options_.attempts));
-  auto made = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction, next.transaction_file,
-                                  newest_.location().scheme, held.get()));
+  auto new_version = TRY(tamber::publish(newest_.place(), std::move(next.version), next.transaction,
+                                         next.transaction_file, newest_.location().scheme, held.get()));
   // Over a network, nothing else keeps a table from being dropped, or cleaned up, during a slow put. On disks the lock
   // does, but a writer that has waited too long for it goes on without: then the version before may be gone.
   bool remote = newest_.store()->traits().remote;
   bool quick = remote ? std::chrono::steady_clock::now() - looked < Versions::kQuickCommit
-                      : !made || newest_.store()->exists(newest_.location().path).value_or(true);
+                      : !new_version || newest_.store()->exists(newest_.location().path).value_or(true);
   // The next writer needn't wait until this version is durable.
   turn.end();
   held.reset();
-  if (!made) {
+  if (!new_version) {
     may_be_own_ = newest_.store()->traits().remote && !newest_.store()->manifest_store();
     return fail(kVersionTaken, std::to_string(number));
   }
   if (!quick) {
-    Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *made); });
-    bool gone = remote && lacks_files(newest_, *made);
+    Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *new_version); });
+    bool gone = remote && lacks_files(newest_, *new_version);
     auto late = looking.wait();
-    if (!gone && !late) return unknown_outcome(made->version(), late.error());
+    if (!gone && !late) return unknown_outcome(new_version->version(), late.error());
     if (gone || *late)
-      if (auto withdrawn = newest_.place()->versions.withdraw(made->location()); !withdrawn)
-        return unknown_outcome(made->version(), withdrawn.error());
+      if (auto withdrawn = newest_.place()->versions.withdraw(new_version->location()); !withdrawn)
+        return unknown_outcome(new_version->version(), withdrawn.error());
     if (gone) return dropped(newest_.base());
     if (*late)
-      return fail(kRetryableCommitConflict, std::to_string(made->version()),
+      return fail(kRetryableCommitConflict, std::to_string(new_version->version()),
                   "Newer versions were made and older ones cleaned up while this one was on its way. Please retry.");
   }
-  clean_up_after_commit(newest_, *made->manifest());
-  return *std::move(made);
+  clean_up_after_commit(newest_, *new_version->manifest());
+  return *std::move(new_version);
 }
 
 }  // namespace
@@ -666,8 +666,8 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
     TRY(adopt_dictionaries(*place, nullptr, first.manifest));
     uint64_t version = first.manifest.version;
     NamingScheme scheme = options.v2_manifest_paths ? NamingScheme::V2 : NamingScheme::V1;
-    auto made = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get()));
-    if (!made) {
+    auto new_version = TRY(publish(place, std::move(first), transaction, transaction_file, scheme, folder.get()));
+    if (!new_version) {
       // It may be this write's own, if the response was lost.
       auto own = find_own(*place, version, scheme, transaction_file);
       if (!own && own.error().is(kNotFound)) return dropped(place->base);
@@ -675,16 +675,16 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
       if (!*own) return fail(kDatasetAlreadyExists, place->base.text());
       auto loaded = Dataset::load(place, **own);
       if (!loaded) return unknown_outcome(version, loaded.error());
-      made = *std::move(loaded);
+      new_version = *std::move(loaded);
     }
     // Dropping a table over a network waits for quick commits.
     if (!place->store->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit)
-      return *std::move(made);
+      return *std::move(new_version);
     auto still_there = has_files();
     if (still_there && *still_there) still_there = place->store->exists(recorded);
     if (!still_there) return unknown_outcome(version, still_there.error());
-    if (*still_there) return *std::move(made);
-    if (auto withdrawn = place->versions.withdraw(made->location()); !withdrawn)
+    if (*still_there) return *std::move(new_version);
+    if (auto withdrawn = place->versions.withdraw(new_version->location()); !withdrawn)
       return unknown_outcome(version, withdrawn.error());
     return dropped(place->base);
   };

@@ -98,12 +98,12 @@ class WrittenColumns {
   // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
   Result<std::optional<Fragment>> find(const FileFragment& fragment, const Schema& written) {
     std::unique_lock lock(mutex_);
-    auto found = fragments_.find(fragment.id());
-    if (found == fragments_.end()) return std::nullopt;
+    auto entry = fragments_.find(fragment.id());
+    if (entry == fragments_.end()) return std::nullopt;
     lock.unlock();
-    auto usable = TRY(with_saved_file(fragment, found->second, written));
+    auto usable = TRY(with_saved_file(fragment, entry->second, written));
     lock.lock();
-    if (!usable) remove(fragment.dataset(), found);
+    if (!usable) remove(fragment.dataset(), entry);
     return usable;
   }
   Result<Dataset> keep_if_committed(Result<Dataset> made) { return files_.keep_if_committed(std::move(made)); }
@@ -157,14 +157,14 @@ Result<std::optional<Fragment>> write_columns(const FileFragment& fragment, cons
   ColumnCheckpoint::BatchKey key{static_cast<uint32_t>(fragment.id()), 0};
   for (; auto batch = TRY(updater.next()); ++key.batch_number)
     TRY(updater.update(TRY(project(TRY(compute_values(function, *batch, key)), *function.columns))));
-  Fragment made = TRY(updater.finish());
+  Fragment updated_fragment = TRY(updater.finish());
   written = updater.write_schema();
-  if (made.files.size() == fragment.record().files.size()) return made;
+  if (updated_fragment.files.size() == fragment.record().files.size()) return updated_fragment;
   if (function.checkpoint)
-    TRY(function.checkpoint->save_fragment(made));
+    TRY(function.checkpoint->save_fragment(updated_fragment));
   else
-    done.add(fragment.record(), made);
-  return made;
+    done.add(fragment.record(), updated_fragment);
+  return updated_fragment;
 }
 
 // How many fragments from the first one on can be written at the same time. Each of them may be in memory as a whole.
@@ -185,7 +185,7 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
   // In version 0.x each file continues the dictionaries of the one before.
   const bool in_parallel =
       any_thread && store.remote && !function.checkpoint && !TRY(dataset.file_format())->shares_dictionaries;
-  std::vector<Fragment> made;
+  std::vector<Fragment> updated_fragments;
   std::vector<FileFragment> fragments = dataset.fragments();
   for (std::span<const FileFragment> rest = fragments; !rest.empty();) {
     size_t count = in_parallel ? std::max<size_t>(count_small(rest, store.at_once), 1) : 1;
@@ -194,10 +194,10 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
       return write_columns(rest[i], function, done, count == 1 ? written : same);
     };
     for (auto& fragment : TRY(load_all(count, store.at_once, write)))
-      if (fragment) made.push_back(*std::move(fragment));
+      if (fragment) updated_fragments.push_back(*std::move(fragment));
     rest = rest.subspan(count);
   }
-  return made;
+  return updated_fragments;
 }
 
 // Whether a column's type can be changed: only to another of the same kind.
