@@ -26,7 +26,12 @@ std::string read(const std::string& description, std::string_view buffer, const 
   PageBytes bytes(ScanScheduler(store).open(path).value(), 0, shared);
   PageRows wanted{&page, std::move(rows)};
   auto array = decode_values({&wanted, 1}, type, bytes);
-  if (!array) return array.error().message();
+  if (!array) {
+    // The decoder that noticed, not the helper that made the error.
+    std::string location = array.error().location();
+    EXPECT_TRUE(location.starts_with("tamber-encoding/") && location.contains(".cc:")) << location;
+    return array.error().message();
+  }
   EXPECT_TRUE(check(**array, true));
   return to_json(**array);
 }

@@ -121,6 +121,8 @@ class Cleanup {
   bool is_tagged(uint64_t version) const {
     return std::ranges::any_of(tagged_, [&](auto& tag) { return tag.second.version == version; });
   }
+  // In the blob table, versions that no version of the main table wants. Else detached ones, if the options say so, and
+  // those before the first one that is kept.
   bool is_old(uint64_t version, uint64_t timestamp) const {
     bool may_go = wanted_                ? !wanted_->contains(version)
                   : is_detached(version) ? options_.delete_detached && version != dataset_.version()

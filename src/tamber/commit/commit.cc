@@ -352,6 +352,7 @@ class Commit {
   Dataset newest_;  // that the next version builds on
   const IndexList read_indices_;
   Rebase rebase_;
+  // The files of an attempt. The next one uses them again or calls remove_files(), and so does a write that gives up.
   std::string transaction_file_;                   // once written
   std::vector<StorePath> joined_;                  // deletion files of the last attempt, merged with those of others
   std::optional<Transaction> joined_transaction_;  // with these files

@@ -73,8 +73,8 @@ std::invoke_result_t<Attempt&> retry_write(const RetryLimits& limits, bool queue
 template <class Write>
 std::invoke_result_t<Write&, const Dataset&> write_to_newest(Dataset& dataset, const RetryLimits& limits,
                                                              Write&& write) {
-  std::chrono::milliseconds longest_turn{0};
-  std::optional<std::chrono::steady_clock::duration> took;  // the attempt before
+  std::chrono::milliseconds longest_turn{0};                // a longer attempt is not repeated within a turn
+  std::optional<std::chrono::steady_clock::duration> took;  // the attempt before; unset in the first one
   return retry_write(limits, !dataset.store()->traits().remote, [&]() -> std::invoke_result_t<Write&, const Dataset&> {
     WriterTurn turn(dataset);
     if (took && *took < longest_turn) turn.begin();
