@@ -86,7 +86,6 @@ TEST(Scanner, ReadsOnlyWhatIsNeeded) {
   EXPECT_GT(read({table()}).bytes, ids + texts);
 }
 
-// Documents, pictures: how long they are, their type doesn't tell.
 // Opening a small file of a remote store fetches it whole. That must happen once, whatever the filter reads.
 TEST(Scanner, FetchesSmallRemoteFilesOnce) {
   class CountingStore final : public ForwardingStore {
@@ -125,6 +124,7 @@ TEST(Scanner, FetchesSmallRemoteFilesOnce) {
       }
 }
 
+// Documents, pictures: how long they are, their type doesn't tell.
 TEST(Scanner, ReadsLongTextsOneByOne) {
   constexpr size_t kTexts = 400, kLength = 50'000;
   auto columns = schema({field("id", int32()), field("text", utf8())});
