@@ -131,8 +131,8 @@ std::optional<int64_t> Versions::last_change() const {
 bool Versions::is_still_newest(const ManifestLocation& version) const {
   if (!version.newest_at || version.newest_at != last_change()) return false;
   // File times are coarse: the next version may have been published within the same tick.
-  auto next = look_up({version.version + 1, version.scheme});
-  return !next && next.error().is(kNotFound);
+  auto following = next(version);
+  return !following && following.error().is(kNotFound);
 }
 
 Result<ManifestLocation> Versions::latest_in_store() const {
@@ -196,6 +196,11 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
     log_warning(log_target::kManifestStore, "could not update external manifest store during load, with error: {}",
                 told.error().display());
   return location;
+}
+
+Result<ManifestLocation> Versions::next(const ManifestLocation& version) const {
+  if (store_->manifest_store()) return find(version.version + 1, version.scheme);
+  return look_up({version.version + 1, version.scheme});
 }
 
 Result<ManifestLocation> Versions::find_in_store(uint64_t version, NamingScheme scheme) const {

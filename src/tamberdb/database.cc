@@ -164,7 +164,7 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
                                     .v2_manifest_paths = new_table_v2_manifests_,
                                     .open = open_options(),
                                     .progress = guarded(options.progress)});
-    auto dataset = retry_write({}, false, [&]() -> Result<Dataset> {
+    auto dataset = retry_write({}, WriteOrder::None, [&]() -> Result<Dataset> {
       auto new_version = insert.into(uri);
       // Retry if others create the table at the same moment, unless it must be new, or if they drop it.
       if (!new_version && ((new_version.error().is(kDatasetAlreadyExists) && mode != WriteMode::Create) ||

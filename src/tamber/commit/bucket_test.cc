@@ -284,6 +284,22 @@ TEST_P(InBucket, AWriteThatOthersOvertakeKeepsTheDeletionsThatItJoined) {
   }
 }
 
+// Who has won begins its next write at that moment, and would nearly always win again if others began later.
+TEST_P(InBucket, AWriterThatLostTwiceBeginsWithTheNextVersion) {
+  auto table = create("a").value();
+  bucket_->before({"head", manifest(2), {}});
+  bucket_->before({"head", manifest(2), [&] { EXPECT_TRUE(append(open().value(), "b")); }});
+  std::vector<uint64_t> begun_on;
+  auto made = write_to_newest(table, {}, [&](const Dataset& newest) -> Result<Dataset> {
+    begun_on.push_back(newest.version());
+    if (begun_on.size() == 3) return newest;
+    std::this_thread::sleep_for(100ms);
+    return fail(kRetryableCommitConflict, "another writer was first");
+  });
+  ASSERT_TRUE(made) << made.error().display();
+  EXPECT_EQ(begun_on, (std::vector<uint64_t>{1, 1, 2}));
+}
+
 using WithoutManifestStore = InBucket;
 INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
 

@@ -564,7 +564,8 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   if (is_detached(read.version()))
     return fail(kInvalidInput, fmt::format("version {} is detached, so that no version can follow it", read.version()));
   Commit commit(read, std::move(transaction), options);
-  auto made = retry_write({.conflicts = 0}, !read.store()->traits().remote, [&] { return commit.attempt(); });
+  const WriteOrder order = read.store()->traits().remote ? WriteOrder::None : WriteOrder::Queue;
+  auto made = retry_write({.conflicts = 0}, order, [&] { return commit.attempt(); });
   if (made) return made;
   Error failure = commit.outcome(made.error());
   if (!failure.is(kUnknownOutcome)) {

@@ -15,6 +15,29 @@ Result<Dataset> latest_unless_dropped(const Dataset& dataset) {
   return latest;
 }
 
+Result<Dataset> await_next_version(const Dataset& newest, std::chrono::steady_clock::duration attempt) {
+  using Clock = std::chrono::steady_clock;
+  const auto last = Clock::now() + std::min<Clock::duration>(attempt * 3 / 2, std::chrono::seconds(1));
+  Dataset known = newest;
+  bool waited = false;  // else the next version may have been published long ago, and its writer be far ahead
+  while (Clock::now() < last) {
+    auto next = known.place()->versions.next(known.location());
+    if (!next) {  // not there, or can't be read; then the write itself will say so
+      waited = true;
+      TRY(pause(attempt / 32));
+      continue;
+    }
+    // Side by side: with one more round trip this writer would often be late again.
+    Task<> check(jobs(), [&] { return known.check_not_dropped(); });
+    auto loaded = Dataset::load(known.place(), *next);
+    TRY(check.wait());
+    if (!loaded) return latest_unless_dropped(known);
+    known = *std::move(loaded);
+    if (waited) break;
+  }
+  return known;
+}
+
 bool was_cleaned_up(const Dataset& dataset, const Error& error) {
   if (!error.is(kNotFound)) return false;
   auto there = dataset.store()->exists(dataset.location().path);
@@ -48,9 +71,10 @@ Result<> WriteRetry::wait_after(const Error& failure) {
                   fmt::format("Failed to commit the transaction after {} retries.", conflicts_));
     }
     if (limits_.time && elapsed() > *limits_.time) return out_of_time();
-    slots = 4u << std::min(conflicts_++, 3u);
+    slots = order_ == WriteOrder::NextVersion ? 4 : 4u << std::min(conflicts_, 3u);
+    ++conflicts_;
   }
-  if (queues_) slot_ = std::chrono::milliseconds(1);
+  if (order_ == WriteOrder::Queue) slot_ = std::chrono::milliseconds(1);
   CancellationScope limit(next_limit());
   auto waited = pause(random_below(slots) * slot_);
   if (!waited && limits_.time && elapsed() >= *limits_.time) return out_of_time();
