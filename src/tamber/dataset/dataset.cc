@@ -151,7 +151,9 @@ Result<Dataset> Dataset::latest() const {
   auto location = TRY(place_->versions.latest());
   auto same = lies_at(location);
   if (same && *same) return Dataset(place_, Record{manifest(), indices(), location});
-  return load_latest(place_);
+  auto newest = load(place_, location);
+  // Unless others cleaned it up meanwhile.
+  return newest || !newest.error().is(kDatasetNotFound) ? newest : load_latest(place_);
 }
 
 Result<uint64_t> Dataset::latest_version() const {
