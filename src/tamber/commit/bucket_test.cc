@@ -54,6 +54,10 @@ class Bucket final : public ForwardingStore {
   Result<Buffer> get(const StorePath& path) override {
     return meet("get", path, [&] { return ForwardingStore::get(path); });
   }
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    if (auto event = next_event("read", path)) event->action();
+    return ForwardingStore::read(path, offset, into);
+  }
   Result<ObjectInfo> head(const StorePath& path) override {
     return meet("head", path, [&] { return ForwardingStore::head(path); });
   }
@@ -282,6 +286,19 @@ TEST_P(InBucket, AWriteThatOthersOvertakeKeepsTheDeletionsThatItJoined) {
     EXPECT_EQ(missing(), std::vector<std::string>());
     ASSERT_TRUE(drop());
   }
+}
+
+TEST_P(InBucket, AnAddDoesNotGoToATableThatTookThePlaceOfItsOwnMeanwhile) {
+  auto table = create("a").value();
+  ASSERT_TRUE(append(table, "b"));
+  bucket_->before({"read", manifest(2), [&] {
+                     EXPECT_TRUE(drop());
+                     EXPECT_TRUE(append(create_again("c").value(), "d"));
+                   }});
+  auto late = append(table, "e");
+  EXPECT_FALSE(late);
+  EXPECT_EQ(contents(open().value()), "c d");
+  EXPECT_EQ(missing(), std::vector<std::string>());
 }
 
 // Who has won begins its next write at that moment, and would nearly always win again if others began later.

@@ -96,21 +96,22 @@ Result<std::vector<Published>> published_after(Dataset& known) {
 }
 
 // Whether the table was dropped while `next` was published, which shows in missing data files. It is enough to check
-// one file: an old one, since a drop removes them all, or else the first new one, which was written first.
+// one old file, since a drop removes them all, and the first new one: if another table has taken this one's place, the
+// old files are those of the other table.
 bool lacks_files(const Dataset& before, const Dataset& next) {
-  std::optional<StorePath> first;
-  auto is_gone = [&](const StorePath& path) {
-    auto there = next.store()->exists(path);
+  std::optional<StorePath> old_file, new_file;
+  auto is_gone = [&](const std::optional<StorePath>& path) {
+    auto there = path ? next.store()->exists(*path) : true;
     return there && !*there;
   };
   for (const FileFragment& fragment : next.fragments()) {
     auto older = before.fragment(fragment.id());
     for (const DataFile& file : fragment.record().files) {
-      if (older && std::ranges::count(older->record().files, file)) return is_gone(fragment.path_of(file));
+      auto& first = older && std::ranges::count(older->record().files, file) ? old_file : new_file;
       if (!first) first = fragment.path_of(file);
     }
   }
-  return first && is_gone(*first);
+  return is_gone(old_file) || is_gone(new_file);
 }
 
 // Whether a put took so long that other writers had published this version number, and a cleanup had removed that
