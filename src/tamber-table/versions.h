@@ -89,7 +89,7 @@ class Versions {
   Result<bool> exist() const;
   // Fails with kNotFound if the version doesn't exist. The right `scheme` saves a request.
   Result<ManifestLocation> find(uint64_t version, NamingScheme scheme = NamingScheme::V2) const;
-  // The version after this one. Fails with kNotFound if there is none yet.
+  // The version after this one, with a name of the same scheme. Fails with kNotFound if there is none yet.
   Result<ManifestLocation> next(const ManifestLocation& version) const;
   // All versions from `first` on, ascending.
   Result<std::vector<ManifestLocation>> list(uint64_t first = 0) const;

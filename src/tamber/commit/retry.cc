@@ -17,23 +17,30 @@ Result<Dataset> latest_unless_dropped(const Dataset& dataset) {
 
 Result<Dataset> await_next_version(const Dataset& newest, std::chrono::steady_clock::duration attempt) {
   using Clock = std::chrono::steady_clock;
-  const auto last = Clock::now() + std::min<Clock::duration>(attempt * 3 / 2, std::chrono::seconds(1));
+  const auto patience = std::min<Clock::duration>(attempt * 3 / 2, std::chrono::seconds(1));
+  const auto last = Clock::now() + patience;
   Dataset known = newest;
-  bool waited = false;  // else the next version may have been published long ago, and its writer be far ahead
+  bool waited = false;
   while (Clock::now() < last) {
     auto next = known.place()->versions.next(known.location());
     if (!next) {  // not there, or can't be read; then the write itself will say so
       waited = true;
-      TRY(pause(attempt / 32));
+      TRY(pause(patience / 48));
+      continue;
+    }
+    if (!waited) {  // it may have been published long ago, and its writer be far ahead
+      known = TRY(latest_unless_dropped(known));
       continue;
     }
     // Side by side: with one more round trip this writer would often be late again.
+    const auto found = Clock::now();
     Task<> check(jobs(), [&] { return known.check_not_dropped(); });
     auto loaded = Dataset::load(known.place(), *next);
     TRY(check.wait());
     if (!loaded) return latest_unless_dropped(known);
-    known = *std::move(loaded);
-    if (waited) break;
+    // In a longer time, another table may have taken this one's place after the check.
+    if (Clock::now() - found > std::chrono::milliseconds(100)) TRY(known.check_not_dropped());
+    return loaded;
   }
   return known;
 }
