@@ -259,6 +259,20 @@ bool release_blocks(std::chrono::seconds unused) noexcept {
   return blocks().release(seconds_now() - unused.count()) || had_own;
 }
 
+void trim_own_heap() noexcept {
+  if (!kRecycle) return;
+  // malloc() takes these blocks from the end of the heap: they are just too small to be mapped one by one, see
+  // raise_heap_thresholds().
+  constexpr size_t kSize = 3 << 20, kPage = 4 << 10;
+  std::array<void*, 3> blocks;
+  for (void*& block : blocks) {
+    block = std::malloc(kSize);
+    uintptr_t first_page = (reinterpret_cast<uintptr_t>(block) + kPage - 1) / kPage * kPage;
+    if (block) madvise(reinterpret_cast<void*>(first_page), kSize - kPage, MADV_DONTNEED);
+  }
+  for (void* block : blocks) std::free(block);
+}
+
 void trim_heaps() noexcept {
 #ifdef __GLIBC__
   // AddressSanitizer has its own malloc(), so this would be the first use of glibc's heap. Two threads that begin it at

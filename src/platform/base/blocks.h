@@ -24,5 +24,7 @@ bool release_blocks(std::chrono::seconds unused) noexcept;
 // Returns the free memory in the heaps of malloc() to the system. Each thread has its own heap, and can't use free
 // memory of the others.
 void trim_heaps() noexcept;
+// Returns the free memory at the end of this thread's heap, which trim_heaps() leaves. For threads that end.
+void trim_own_heap() noexcept;
 
 }  // namespace tamber::platform

@@ -117,6 +117,7 @@ class ThreadPool final : public Pool {
     --idle_;
     bool last = --threads_ == 0;
     lock.unlock();
+    trim_own_heap();
     if (last) release_idle_memory();
   }
 

@@ -1,6 +1,7 @@
 // Test stores: in memory, with calls that a test may watch, fail or interrupt.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -43,6 +44,17 @@ class ForwardingStore : public StoreClient {
 
  private:
   std::shared_ptr<StoreClient> memory_ = make_memory_store();
+};
+
+// Counts the requests for parts of data files.
+class CountingStore final : public ForwardingStore {
+ public:
+  std::atomic<int> reads = 0;
+
+  Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+    reads += path.parent().name() == "data";
+    return ForwardingStore::read(path, offset, into);
+  }
 };
 
 // Fault injection: fails one call, either before it has an effect or after, as if only the response was lost.

@@ -88,14 +88,6 @@ TEST(Scanner, ReadsOnlyWhatIsNeeded) {
 
 // Opening a small file of a remote store fetches it whole. That must happen once, whatever the filter reads.
 TEST(Scanner, FetchesSmallRemoteFilesOnce) {
-  class CountingStore final : public ForwardingStore {
-   public:
-    std::atomic<int> reads = 0;
-    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
-      reads += path.parent().name() == "data";
-      return ForwardingStore::read(path, offset, into);
-    }
-  };
   auto store = std::make_shared<CountingStore>();
   auto columns = schema({field("id", int32()), field("text", utf8()),
                          field("place", struct_type({field("x", int32()), field("y", int32())}))});

@@ -102,7 +102,6 @@ class WrittenColumns {
     if (entry == fragments_.end()) return std::nullopt;
     lock.unlock();
     auto usable = TRY(with_saved_file(fragment, entry->second, written));
-    lock.lock();
     if (!usable) remove(fragment.dataset(), entry);
     return usable;
   }
@@ -113,6 +112,7 @@ class WrittenColumns {
 
   void remove(const Dataset& dataset, Fragments::iterator stale) {
     remove_files(*dataset.store(), dataset.base(), {{.files = {stale->second.files.back()}}});
+    std::lock_guard lock(mutex_);
     fragments_.erase(stale);
   }
 

@@ -286,14 +286,6 @@ TEST(MergeInsert, FindsTheSameRowsThroughAnIndex) {
 
 // There a scan needs a request for each fragment, however small.
 TEST(MergeInsert, UsesTheIndexOfARemoteTableForAsManyKeysAsFragments) {
-  class CountingStore final : public ForwardingStore {
-   public:
-    std::atomic<int> reads = 0;
-    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
-      reads += path.parent().name() == "data";
-      return ForwardingStore::read(path, offset, into);
-    }
-  };
   auto store = std::make_shared<CountingStore>();
   auto columns = schema({field("id", int32())});
   auto ids = [&](int count) {
