@@ -301,6 +301,35 @@ TEST_P(InBucket, AnAddDoesNotGoToATableThatTookThePlaceOfItsOwnMeanwhile) {
   EXPECT_EQ(missing(), std::vector<std::string>());
 }
 
+using WithoutManifestStore = InBucket;
+INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
+
+// Others may have moved the new rows to another file by then. That the first file is gone doesn't mean a drop.
+TEST_P(WithoutManifestStore, AWriteWhoseAnswerComesLateKeepsItsFiles) {
+  auto table = create("a").value();
+  ASSERT_TRUE(change(table, "a", {1}));
+  int moments = -1;  // before and after calls; -1: not yet counted
+  bucket_->before({"put", manifest(3), [&] { moments = 0; }});
+  bucket_->pause = [&] {
+    if (moments < 0 || ++moments != 2) return;  // 2: the version is published
+    moments = -1;
+    auto newest = open().value();
+    Fragment copy = new_rows(newest, "e");
+    copy.id = 7;
+    auto next = commit(newest, {newest.version(), op::Rewrite{{{{newest.fragments()[1].record()}, {copy}}}}});
+    ASSERT_TRUE(next) << next.error().display();
+    for (uint64_t version : {1, 2, 3}) make_older(version);
+    bucket_->age_of_all = 1h;
+    EXPECT_EQ(cleanup_old_versions(*next, {.older_than = 0s}).value().old_versions, 3u);
+    std::this_thread::sleep_for(Versions::kQuickCommit);
+  };
+  auto made = change(table, "a", {2}, "d");
+  bucket_->pause = {};
+  ASSERT_TRUE(made) << made.error().display();
+  EXPECT_EQ(contents(open().value()), "a-[1, 2] e");
+  EXPECT_EQ(missing(), std::vector<std::string>());
+}
+
 // Who has won begins its next write at that moment, and would nearly always win again if others began later.
 TEST_P(InBucket, AWriterThatLostTwiceBeginsWithTheNextVersion) {
   auto table = create("a").value();
@@ -316,9 +345,6 @@ TEST_P(InBucket, AWriterThatLostTwiceBeginsWithTheNextVersion) {
   ASSERT_TRUE(made) << made.error().display();
   EXPECT_EQ(begun_on, (std::vector<uint64_t>{1, 1, 2}));
 }
-
-using WithoutManifestStore = InBucket;
-INSTANTIATE_TEST_SUITE_P(ManifestStore, WithoutManifestStore, testing::Values(false));
 
 TEST_P(WithoutManifestStore, AWriteIsNotRepeatedOnATableThatTookThePlaceOfItsOwn) {
   auto table = create("a").value();

@@ -536,6 +536,13 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
   if (!quick) {
     Task<bool> looking(jobs(), [&] { return came_too_late(newest_, *new_version); });
     bool gone = remote && lacks_files(newest_, *new_version);
+    // Others may have compacted new rows since, and cleaned up this version with their files. That is no drop, and the
+    // newer versions need the other files of this write.
+    if (gone && !newest_.store()->exists(new_version->location().path).value_or(true)) {
+      auto there = newest_.check_not_dropped();
+      if (!there && !there.error().is(kDatasetNotFound)) return unknown_outcome(new_version->version(), there.error());
+      gone = !there;
+    }
     auto late = looking.wait();
     if (!gone && !late) return unknown_outcome(new_version->version(), late.error());
     if (gone || *late)

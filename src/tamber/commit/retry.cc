@@ -78,7 +78,10 @@ Result<> WriteRetry::wait_after(const Error& failure) {
                   fmt::format("Failed to commit the transaction after {} retries.", conflicts_));
     }
     if (limits_.time && elapsed() > *limits_.time) return out_of_time();
-    slots = order_ == WriteOrder::NextVersion ? 4 : 4u << std::min(conflicts_, 3u);
+    // Growing pauses would let long losers starve where the next version is their signal. But dozens of writers at a
+    // time would give up with short ones.
+    uint32_t steady = conflicts_ < 15 ? 4 : 16;
+    slots = order_ == WriteOrder::NextVersion ? steady : 4u << std::min(conflicts_, 3u);
     ++conflicts_;
   }
   if (order_ == WriteOrder::Queue) slot_ = std::chrono::milliseconds(1);
