@@ -413,6 +413,8 @@ Result<> Versions::drop() const {
     return true;
   }));
   TRY(store_->remove_all(versions));
+  // Tags that were made since. From now on, who makes one sees that its version is gone.
+  TRY(store_->list(tags_folder(base_), [&](const ObjectInfo& tag) { return files.push_back(tag.path), true; }));
   TRY(store_->remove_all(files));
   TRY(platform::pause(kQuickCommit));
   if (!TRY(exist())) return {};

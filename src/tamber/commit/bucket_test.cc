@@ -208,6 +208,13 @@ TEST_P(InBucket, ATableMadeWhileItsNameIsDroppedIsWholeOrNotThere) {
   EXPECT_TRUE(create("b"));
 }
 
+TEST_P(InBucket, ATagMadeWhileItsTableIsDroppedGoesToo) {
+  auto table = append(create("a").value(), "b").value();
+  bucket_->before({"remove", "t/_versions", [&] { EXPECT_TRUE(Tags(table).create("late", 2)); }});
+  ASSERT_TRUE(drop());
+  EXPECT_TRUE(Tags(create_again("c").value()).list()->empty());
+}
+
 TEST_P(InBucket, AVersionThatIsTaggedWhileItIsCleanedUpStays) {
   auto table = create("a").value();
   for (std::string name : {"b", "c"}) table = append(table, name).value();
