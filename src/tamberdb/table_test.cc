@@ -109,6 +109,7 @@ TEST_F(Tables, AddTheRowsOfAStreamOnceWhateverOthersDo) {
   // The version that the add began with is gone, so that nobody knows what was changed since.
   ASSERT_TRUE(add_beside([&] {
     ASSERT_TRUE(other->add(rows({4})));
+    ASSERT_TRUE(other->update("id = 4", {{"name", "'x'"}}));
     ASSERT_TRUE(other->clean_up({.older_than = std::chrono::seconds(-1)}));
   }));
   EXPECT_EQ(table_->count_rows(), 7u);

@@ -247,10 +247,11 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   auto first = create("a").value();
   auto second = append(first, "b").value();
   bucket_->before({"put", "t/_versions/3", [&] {
-                     auto fourth = append(append(second, "c").value(), "d").value();
+                     auto fourth = append(change(second, "a", {1}).value(), "d").value();
                      for (uint64_t version : {1, 2, 3}) make_older(version);
                      EXPECT_EQ(cleanup_old_versions(fourth, {.older_than = 0s}).value().old_versions, 3u);
                      std::this_thread::sleep_for(Versions::kQuickCommit);
+                     bucket_->before({"list", "t/_versions", [&] { EXPECT_FALSE(change(second, "a", {2})); }});
                    }});
   auto added = append(second, "e");
   if (!added) {
@@ -258,7 +259,7 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
     added = append(open().value(), "e");
   }
   ASSERT_TRUE(added);
-  EXPECT_EQ(contents(open().value()), "a b c d e");
+  EXPECT_EQ(contents(open().value()), "a-[1] b d e");
 }
 
 // Otherwise it would lose each race against writers that need fewer requests, as adds do.

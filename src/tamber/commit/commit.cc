@@ -36,6 +36,19 @@ std::unexpected<Error> unknown_change(uint64_t version, const Error& why) {
       fmt::format("It can't be told any longer what version {} changed: {}. Please retry.", version, why.display()));
 }
 
+Result<bool> came_too_late(const Dataset& before, const Dataset& made);
+
+// Whether the table went on with this version, and no other table has taken its place: names of files are unique.
+Result<bool> is_continued(const Dataset& known, const ManifestLocation& location) {
+  if (location.version != known.version() + 1) return false;
+  Dataset next = TRY(Dataset::load(known.place(), location));
+  FileNames before, after;
+  add_files(*known.manifest(), *known.indices(), before);
+  add_files(*next.manifest(), *next.indices(), after);
+  if (std::ranges::none_of(after, [&](auto& name) { return before.contains(name); })) return false;
+  return !known.store()->traits().remote || !TRY(came_too_late(known, next));
+}
+
 // Versions that were published after `known`, oldest first. Updates the location of `known` if the manifests have been
 // renamed to the other naming scheme.
 Result<std::vector<Published>> published_after(Dataset& known) {
@@ -44,13 +57,16 @@ Result<std::vector<Published>> published_after(Dataset& known) {
   auto same = !locations.empty() && locations[0].version == known.version()
                   ? known.lies_at(locations[0])
                   : Result<bool>(fail(kNotFound, known.location().path.text()));
-  if (!same && same.error().is(kNotFound)) {
-    // Cleaned up, or dropped. Another table may lie here now, which can't be told without this manifest.
+  bool gone = !same && same.error().is(kNotFound);
+  if (gone) {
+    // Cleaned up, or dropped. Another table may lie here now.
     TRY(known.check_not_dropped());
-    return unknown_change(known.version(), same.error());
+    if (locations.empty() || !is_continued(known, locations[0]).value_or(false))
+      return unknown_change(known.version(), same.error());
+  } else if (!TRY(std::move(same))) {
+    return dropped(known.base());
   }
-  if (!TRY(std::move(same))) return dropped(known.base());
-  if (locations[0].scheme != known.location().scheme)
+  if (!gone && locations[0].scheme != known.location().scheme)
     known = Dataset(known.place(), {known.manifest(), known.indices(), locations[0]});
 
   std::vector<ManifestLocation> newer;

@@ -218,6 +218,15 @@ TEST_F(Commit, ATableWhoseVersionsWereCleanedUpMayBeAnother) {
   EXPECT_EQ(contents(table.latest().value()), "b c");
 }
 
+TEST_F(Commit, AWriteGoesOnIfOnlyTheVersionThatItReadWasCleanedUp) {
+  auto read = append(create(uri_).value(), "a").value();
+  ASSERT_TRUE(append(append(read, "b").value(), "c"));
+  for (uint64_t version : {1, 2}) ASSERT_TRUE(read.store()->remove(read.checkout(version).value().location().path));
+  auto made = change(read, "a", {1});
+  ASSERT_TRUE(made) << made.error().display();
+  EXPECT_EQ(contents(*made), "a-[1] b c");
+}
+
 // As if the lock on the versions was not to be had.
 TEST_F(Commit, AVersionBehindNewerOnesIsWithdrawn) {
   auto table = create(uri_).value();
