@@ -132,9 +132,8 @@ Result<RemovalStats> Table::clean_up(const CleanupOptions& options) {
     auto lock = TRY(lock_writes());
     const Dataset before = TRY(writable());
     Dataset newest = TRY(latest_unless_dropped(before));
-    RemovalStats removed = TRY(cleanup_old_versions(newest, options));
-    install(std::move(newest), before);  // the version that reads saw may be gone
-    return removed;
+    install(newest, before);  // the version that reads see may go
+    return cleanup_old_versions(newest, options);
   });
 }
 

@@ -146,6 +146,27 @@ TEST_F(Tables, TellKindsOfFailureApart) {
   EXPECT_TRUE(table_->add(rows({3}), WriteMode::Append, overwrite).error().is(kConflict));
 }
 
+TEST(Table, IsReadWhileItIsCleanedUp) {
+  struct Store : ForwardingStore {
+    std::function<void()> after_remove;
+    Result<> remove(const StorePath& path) override {
+      auto removed = ForwardingStore::remove(path);
+      if (after_remove && path.parent().name() == "data") after_remove();
+      return removed;
+    }
+  };
+  auto store = std::make_shared<Store>();
+  store->shape.remote = false;  // in buckets the last ten minutes stay
+  auto database = Database::connect("custom://store/db", {.store = {.client = store}}).value();
+  auto other = database->create_table("t", rows({1})).value();
+  auto table = database->open_table("t").value();  // never looks for versions of others
+  ASSERT_TRUE(other->update({}, {{"id", "2"}}));
+  int reads = 0;
+  store->after_remove = [&] { reads += table->take_offsets({0}).has_value(); };
+  ASSERT_TRUE(table->clean_up({.older_than = std::chrono::seconds(-1)}));
+  EXPECT_EQ(reads, 1);
+}
+
 // In the folder `folder`, puts fail with a lost answer while `fails`, and `later` does them after all. `now` is called
 // once, after a put.
 struct HookedStore : ForwardingStore {
