@@ -221,6 +221,12 @@ TEST(ScalarQuantizer, KeepsLargeItemsApart) {
   EXPECT_LT(upper(std::move(longer)), 10);
 }
 
+TEST(ScalarQuantizer, KeepsItsStepsFineBesideOneLongTail) {
+  auto values = random_values(6000 * 64, 3);
+  for (size_t i = 0; i < values.size(); i += 64) values[i] = std::exp(2 * (values[i] - 3));
+  EXPECT_LT(find_bounds(*make_fixed(float32(), values), 64, DistanceType::L2).value().upper, 60);
+}
+
 TEST(Quantizers, ClusterBytesByTheirBits) {
   auto bytes = make_fixed(uint8(), std::vector<uint8_t>{0x81, 0x02});
   Buffer floats = to_float32(*bytes);

@@ -157,13 +157,14 @@ Result<ScorerPtr> ScalarQuantizer::scorer(const Array& vector) const {
   return std::make_unique<ScalarScorer>(*this, std::move(bytes));
 }
 
-// The bounds without outliers: without the 0.5% of items at each end. Returns nullopt unless these bounds are much
+// The bounds without outliers: without one item in `outliers` at each end. Returns nullopt unless these bounds are much
 // closer, and only few vectors have items outside. Items that are large in many vectors are no outliers: they decide
 // which vectors are near. For the same reason this is not for dot products.
-std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all) {
-  // One item in 200 at each end, bounds 10 times closer, one vector in 10.
-  constexpr size_t kOutliers = 200, kCloser = 10, kFew = 10;
-  size_t beyond = items.size() / kOutliers;
+std::optional<ScalarBounds> without_outliers(std::span<const float> items, size_t dimension, ScalarBounds all,
+                                             size_t outliers) {
+  // Bounds 10 times closer, one vector in 10.
+  constexpr size_t kCloser = 10, kFew = 10;
+  size_t beyond = items.size() / outliers;
   if (beyond == 0) return std::nullopt;
   std::vector<float> sorted(items.begin(), items.end());
   auto at = [&](size_t place) {
@@ -197,7 +198,10 @@ Result<ScalarBounds> find_bounds(const Array& items, size_t dimension, DistanceT
     size_t step = (values.size() / kSample + 1) * dimension;
     for (size_t i = 0; i < values.size(); i += step)
       for (auto value : values.subspan(i, dimension)) some.push_back(static_cast<float>(value));
-    bounds = without_outliers(some, dimension, bounds).value_or(bounds);
+    auto closer = without_outliers(some, dimension, bounds, 200);
+    // If one number of each vector has a long tail, so many vectors have items outside that only fewer may be cut.
+    if (!closer) closer = without_outliers(some, dimension, bounds, 1000);
+    bounds = closer.value_or(bounds);
   }));
   return bounds;
 }
