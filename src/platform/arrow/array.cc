@@ -445,6 +445,8 @@ Result<> check(const Array& array, bool text) { return check_parts(array, text, 
 
 size_t sliced_size(const Array& array) { return size_of(array, true); }
 
+size_t least_size(const Array& array) { return size_of(array, false); }
+
 ArrayPtr deep_copy(const Array& array) {
   auto copy = std::make_shared<Array>();
   copy->type = array.type;

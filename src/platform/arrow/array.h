@@ -112,6 +112,8 @@ Result<> check(const Array& array, bool text);
 
 // Size in bytes of these rows alone, even if their buffers are slices of larger ones.
 size_t sliced_size(const Array& array);
+// The same without dictionaries, which other arrays may share, and without validity.
+size_t least_size(const Array& array);
 
 // A copy with buffers of its own, so that the old ones can be freed.
 ArrayPtr deep_copy(const Array& array);

@@ -273,6 +273,24 @@ TEST(TextLimit, CountsTheTextsOfDictionariesForEachRow) {
   EXPECT_EQ(rows, kRows);
 }
 
+// Neither a few long texts nor a large dictionary, which all batches share, make batches of single rows.
+TEST(TextLimit, LeavesProjectedBatchesWhole) {
+  constexpr size_t kRows = 1000;
+  std::vector<std::string> texts(kRows, "a");
+  texts[10].resize(30 << 20, 'a');
+  auto entries = make_dictionary(dictionary(int8(), utf8()), kRows, Buffer::adopt(std::vector<int8_t>(kRows, 0)),
+                                 make_text({std::string(130 << 20, 'b')}));
+  auto both = struct_type({field("k", entries->type)});
+  RecordBatch batch{
+      schema({field("s", utf8()), field("p", both)}), kRows, {make_text(texts), make_struct(both, kRows, {entries})}};
+  std::vector<NamedExpression> columns;
+  for (const auto& made : {call("lower", {column("s")}), call("upper", {column("s")}), call("btrim", {column("s")}),
+                           column_path(std::vector<std::string>{"p", "k"})})
+    columns.push_back({*bind_expression(made, *batch.schema), made->display()});
+  auto stream = project(rows_in_memory(batch.schema, {batch}), std::move(columns))->execute({}).value();
+  EXPECT_EQ(stream->next().value()->num_rows, kRows);
+}
+
 // Otherwise a batch is halved until its rows are as few as the entries, with as much text made each time.
 TEST(TextLimit, LeavesOutEntriesOfDictionariesThatNoRowUses) {
   constexpr size_t kRows = 1000;

@@ -241,5 +241,20 @@ TEST(ReadInParts, HalvesWhatIsTooLargeForOneBatch) {
   EXPECT_EQ(read(2, 0), "too large");
 }
 
+TEST(ReadInParts, GivesLargeBatchesAgainBehindOneLongRow) {
+  size_t parts = 0, rows = 0;
+  BatchWork work = read_in_parts(1000, [&](size_t begin, size_t count) -> Result<RecordBatch> {
+    if (count > 1 && begin <= 10 && begin + count > 10) return batch_too_large();
+    return batch_of(1, count);
+  });
+  for (; work; ++parts) {
+    BatchStep step = work().value();
+    rows += step.batch.num_rows;
+    work = std::move(step.rest);
+  }
+  EXPECT_EQ(rows, 1000u);
+  EXPECT_LT(parts, 100u);
+}
+
 }  // namespace
 }  // namespace tamber::platform

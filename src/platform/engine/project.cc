@@ -27,12 +27,15 @@ class ProjectNode final : public MapNode {
       size_t rows = batch.num_rows;
       return read_in_parts(rows, [=, batch = std::move(batch)](size_t begin, size_t count) -> Result<RecordBatch> {
         RecordBatch part = count == rows ? batch : batch.slice(begin, count), result{schema, count, {}};
-        std::optional<TextLimit> limit;
-        if (count > 1) limit.emplace(kMaxBatchText);
+        size_t made = 0;
         for (const auto& column : columns) {
+          std::optional<TextLimit> limit;
+          if (count > 1) limit.emplace(kMaxBatchText);
           auto values = column.expression->evaluate(part);
           if (!values && values.error().is(kTooMuchText)) return batch_too_large();
           result.columns.push_back(TRY(TRY(std::move(values)).expand(count)));
+          if (!column.expression->column_index()) made += least_size(*result.columns.back());
+          if (count > 1 && made > 2 * kMaxBatchText) return batch_too_large();
         }
         return result;
       })();
