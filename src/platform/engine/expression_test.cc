@@ -321,6 +321,13 @@ TEST(Expression, StopsWhenItsTimeIsUp) {
   }
 }
 
+TEST(Regex, TakesLettersOfAllLanguagesManyTimes) {
+  for (const char* pattern : {R"(^\p{L}{1,64}$)", R"(^[\p{L}\p{N}_.+-]{1,64}@[\p{L}\p{N}-]{1,63}$)"}) {
+    auto compiled = Regex::compile(pattern);
+    EXPECT_TRUE(compiled) << compiled.error().display();
+  }
+}
+
 TEST(Regex, ReplacesLikeTheLibrary) {
   std::mt19937 random(3);
   for (const char* pattern : {"a*", "(a)|b", "^a", "b*$", "(a*)(ä?)", "\\b", ""})

@@ -51,7 +51,7 @@ Result<Regex> Regex::compile(std::string_view pattern, std::string_view flags) {
   if (!program.ok())
     return fail(kPlanError, fmt::format("'{}' is no regular expression: {}", pattern, program.error()));
   // Each character of a text may take as many steps.
-  constexpr int kMaxInstructions = 50'000;
+  constexpr int kMaxInstructions = 200'000;
   if (program.ProgramSize() > kMaxInstructions)
     return fail(kPlanError, fmt::format("'{}' is too complex for a regular expression: it has {} instructions, and {} "
                                         "are allowed",
