@@ -6,8 +6,10 @@ const { createHash, generateKeyPairSync } = require('node:crypto');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const http = require('node:http');
+const https = require('node:https');
 const path = require('node:path');
 const test = require('node:test');
+const { tls } = require('./servers.js');
 const { temporaryDirectory } = require('./support.js');
 
 const secret = 'the-secret-of-secrets';
@@ -141,6 +143,26 @@ test('credentials are found where they are, and told to nobody else', async (t) 
   // The service takes a refresh token once.
   assert.strictEqual(JSON.parse(fs.readFileSync(login)).refreshToken, 'next');
   assert.ok(seen.some(({ headers }) => headers['x-amz-sso_bearer_token'] === 'renewed'));
+});
+
+test('a login takes no invalid certificate, whatever the bucket may have', async (t) => {
+  const seen = [];
+  const server = https.createServer(tls, (request, response) => (seen.push(request.url), response.writeHead(403).end()));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => (server.closeAllConnections(), server.close()));
+  const url = `https://127.0.0.1:${server.address().port}`;
+  const file = path.join(temporaryDirectory(t), 'identity');
+  fs.writeFileSync(file, secret);
+  const invalid = ['allow_invalid_certificates', 'true'];
+  const outputs = await Promise.all([
+    openTable('az://b/x', [invalid, ['azure_storage_endpoint', url], ['account_name', 'a']], {
+      AZURE_CLIENT_ID: 'me', AZURE_CLIENT_SECRET: secret, AZURE_TENANT_ID: 'tenant', AZURE_AUTHORITY_HOST: url }),
+    openTable('s3://b/x', [invalid, ['aws_endpoint', url], ['aws_region', 'r']], {
+      AWS_WEB_IDENTITY_TOKEN_FILE: file, AWS_ROLE_ARN: 'arn:role', AWS_ENDPOINT_URL_STS: url }),
+  ]);
+  for (const output of outputs) assert.match(output, /certificate/i);
+  assert.deepStrictEqual(seen, []);
 });
 
 test('the error names the setting or the service that gives no access', async (t) => {

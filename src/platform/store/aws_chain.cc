@@ -161,6 +161,7 @@ FoundCredential credential_from_machine() {
 
 AwsCredentials default_aws_credentials(std::optional<std::string> region, HttpOptions http) {
   http.allow_http = false;  // that is for the bucket; tokens and secrets are always encrypted
+  http.allow_invalid_certificates = false;
   return [services = TokenServices{std::move(region), std::move(http)}]() -> Result<AwsCredential> {
     const std::function<FoundCredential()> sources[] = {
         credential_from_environment,

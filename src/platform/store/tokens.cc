@@ -15,6 +15,7 @@ Result<AccessToken> ask_for_token(const HttpRequest& request, std::string_view w
   auto refused = [&](const std::string& why) { return fail(kUnauthenticated, std::string(whose), why); };
   HttpOptions connection = http.value_or(HttpOptions{.connect_timeout = std::chrono::milliseconds(1000)});
   connection.allow_http = !http;  // that is for the bucket; tokens and secrets are always encrypted
+  connection.allow_invalid_certificates = false;
   connection.timeout = std::chrono::seconds(10);
   HttpClient client(std::move(connection));
   auto response = client.send([&]() -> Result<HttpRequest> { return request; }, {.max_retries = 3});
