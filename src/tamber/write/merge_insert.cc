@@ -41,13 +41,13 @@ class CopiedRows final : public BatchStream {
 };
 
 // Fails with a conflict if others have added rows with the keys of rows that this merge inserts, or have given such a
-// key to an old row.
-Result<> check_new_keys(const Dataset& read, const Dataset& newest, const std::vector<std::string>& on,
-                        const MergeJoin& join) {
+// key to an old row, since the version `checked`.
+Result<> check_new_keys(const Dataset& read, const Dataset& checked, const Dataset& newest,
+                        const std::vector<std::string>& on, const MergeJoin& join) {
   Schema keys = TRY(read.schema()->project(on));
   take_dictionaries(keys, *newest.schema());
   std::unordered_map<uint64_t, const Fragment*> old_fragments;
-  for (const Fragment& fragment : *read.manifest()->fragments) old_fragments.emplace(fragment.id, &fragment);
+  for (const Fragment& fragment : *checked.manifest()->fragments) old_fragments.emplace(fragment.id, &fragment);
   std::vector<int32_t> ids = keys.field_ids();
   std::vector<Fragment> changed;
   for (const Fragment& fragment : *newest.manifest()->fragments) {
@@ -149,7 +149,11 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
     files.add(update.new_fragments);
   }
   if (merged.inserted > 0)
-    commit_options.check = [&](const Dataset& newest) { return check_new_keys(dataset, newest, options.on, *join); };
+    commit_options.check = [&, checked = dataset](const Dataset& newest) mutable -> Result<> {
+      TRY(check_new_keys(dataset, checked, newest, options.on, *join));
+      checked = newest;
+      return {};
+    };
   merged.dataset =
       TRY(files.keep_if_committed(commit(dataset, {dataset.version(), std::move(update)}, commit_options)));
   return merged;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numeric>
 #include <random>
 #include <set>
@@ -359,6 +360,52 @@ TEST(MergeInsert, NeverAddsAKeyThatOthersAddedMeanwhile) {
       for (const DataFile& file : fragment.files) files.insert(file.path);
   }
   EXPECT_EQ(table.store()->read_directory(data_folder(table.base())).value().size(), files.size());
+}
+
+// Or each attempt would take longer than the last, and others get ahead of it again.
+TEST(MergeInsert, ReadsTheKeysOfOthersOnceThoughTheyAddWithoutAPause) {
+  struct Store : ForwardingStore {
+    std::function<void()> before_version;
+    std::mutex mutex;
+    std::map<std::string, int> reads;
+
+    Store() { shape = {.at_once = 4}; }
+    Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+      if (path.parent().name() == "_versions" && before_version) before_version();
+      return ForwardingStore::put(path, bytes, if_exists);
+    }
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      count(path);
+      return ForwardingStore::read(path, offset, into);
+    }
+    Result<Buffer> get(const StorePath& path) override {
+      count(path);
+      return ForwardingStore::get(path);
+    }
+    void count(const StorePath& path) {
+      std::lock_guard lock(mutex);
+      if (path.parent().name() == "data") ++reads[path.text()];
+    }
+  };
+  auto store = std::make_shared<Store>();
+  auto rows = [](int id) { return parse_batch(some_columns(), fmt::format(R"([{{"id":{},"x":0}}])", id)).value(); };
+  Dataset table =
+      insert("custom://store/t", *stream_of(some_columns(), {rows(0)}), {.open = {.store = {.client = store}}}).value();
+  int others = 0;
+  bool adding = false;
+  store->before_version = [&] {
+    if (adding || others == 8) return;
+    adding = true;
+    Dataset newest = table.latest().value();
+    EXPECT_TRUE(insert(newest, *stream_of(some_columns(), {rows(++others)}), {.mode = WriteMode::Append}));
+    adding = false;
+  };
+  auto merged = merge_insert(table, rows(100), {.on = {"id"}, .update = true});
+  ASSERT_TRUE(merged) << merged.error().display();
+  EXPECT_EQ(merged->dataset.count_rows(), 10u);
+  EXPECT_EQ(merged->attempts, 1u);
+  EXPECT_EQ(store->reads.size(), 9u);
+  for (auto& [path, times] : store->reads) EXPECT_LE(times, 2) << path;
 }
 
 // Also if it comes in an old row, which others gave another key.
