@@ -2,6 +2,7 @@
 
 #include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
+#include "platform/base/memory_limits.h"
 #include "platform/engine/filter.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
@@ -112,6 +113,7 @@ Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection
   uint64_t count = range ? *range->end - *range->begin : listed.size() / sizeof(uint32_t);
   RecordBatch others;
   uint64_t read_cost = kReadCost * rest_.fields.size(), width = std::max<uint64_t>(rest->row_bytes(), 1);
+  if (batch.num_rows > 1024 && matching_rows.num_rows * width > kFoundRowsLimit.bytes()) return batch_too_large();
   // Read only the rows that passed if they are wide, far apart, or were listed one by one. Otherwise it is cheaper to
   // read the whole range and drop the others.
   bool singly = width > read_cost

@@ -8,6 +8,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
+#include "platform/base/testing.h"
 #include "platform/store/testing.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/read/scan.h"
@@ -303,6 +304,25 @@ TEST(Scanner, BatchesEndBeforeTheyTakeTooMuchMemory) {
       EXPECT_EQ(found, kRows);
     }
   }
+}
+
+// Where most rows pass the filter, each core would hold thousands of wide ones.
+TEST(Scanner, FiltersFewWideRowsAtATimeOnSmallMachines) {
+  constexpr size_t kRows = 4096, kWide = 256;
+  std::vector<int32_t> ids(kRows);
+  std::iota(ids.begin(), ids.end(), 0);
+  auto vectors = make_vectors(make_fixed(float32(), std::vector<float>(kRows * kWide)), kWide).value();
+  RecordBatch rows{
+      schema({field("id", int32()), field("vector", vectors->type)}), kRows, {make_fixed(int32(), ids), vectors}};
+  Dataset table = insert("memory:///" + make_uuid_text(), *stream_of(rows.schema, {rows}), {}).value();
+  ScopedMachineMemory small(32 << 20);
+  auto stream = Scanner{table, {{"id", "vector"}}, "id >= 0"}.stream().value();
+  std::vector<int32_t> found;
+  while (auto batch = stream->next().value()) {
+    EXPECT_LE(batch->num_rows, 1024u);
+    std::ranges::copy(batch->column<int32_t>(0), std::back_inserter(found));
+  }
+  EXPECT_EQ(found, ids);
 }
 
 TEST(Scanner, Counts) {

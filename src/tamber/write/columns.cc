@@ -8,6 +8,7 @@
 #include "platform/arrow/batch.h"
 #include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
+#include "platform/base/memory_limits.h"
 #include "platform/base/settings.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/text_limit.h"
@@ -193,7 +194,8 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
       SchemaPtr same = written;
       return write_columns(rest[i], function, done, count == 1 ? written : same);
     };
-    for (auto& fragment : TRY(load_all(count, store.at_once, write)))
+    for (auto& fragment :
+         TRY(load_all(count, std::clamp<size_t>(kNewColumnsLimit.bytes() / (16 << 20), 1, store.at_once), write)))
       if (fragment) updated_fragments.push_back(*std::move(fragment));
     rest = rest.subspan(count);
   }

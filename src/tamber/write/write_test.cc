@@ -3,9 +3,11 @@
 
 #include <map>
 #include <random>
+#include <thread>
 
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
@@ -239,6 +241,31 @@ TEST(Columns, AreComputedForEveryRow) {
   EXPECT_EQ(read(table, {{"two"}}), R"([{"two":2},{"two":2},{"two":2}])");
   EXPECT_EQ(read(update(table, "id = 2", {{"double", "0"}}), {{"id", "double"}}),
             R"([{"id":1,"double":2},{"id":3,"double":6},{"id":2,"double":0}])");
+}
+
+// Each of them may read batches ahead that take much more memory than its file.
+TEST(Columns, OfFewFragmentsAtATimeAreWrittenToABucket) {
+  struct Store : ForwardingStore {
+    std::atomic<int> running = 0, most = 0;
+    Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+      int now = ++running;
+      for (int before = most; now > before && !most.compare_exchange_weak(before, now);) {
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      --running;
+      return ForwardingStore::put(path, bytes, if_exists);
+    }
+  };
+  auto store = std::make_shared<Store>();
+  std::vector<RecordBatch> rows(64, parse_batch(columns(), R"([{"id":1}])").value());
+  Dataset table = insert("custom://store/t", *stream_of(columns(), rows),
+                         {.limits = {.max_rows = 1}, .open = {.store = {.client = store}}})
+                      .value();
+  ASSERT_EQ(table.fragments().size(), 64u);
+  store->most = 0;
+  ASSERT_TRUE(add_columns(table, Values{{"n", "id + 1"}}));
+  EXPECT_GT(store->most, 1);
+  EXPECT_LE(store->most, 16);
 }
 
 TEST(Columns, MayComeFromTheProgram) {
