@@ -80,7 +80,8 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
       .fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments)),
       .with_row_id = true};
   // Many batches wait at the same time, and those of texts would take hundreds of MB.
-  if (!byte_width(*dataset.schema()->path_to(field).back()->type())) options.max_batch_size = 8192;
+  TypePtr type = dataset.schema()->path_to(field).back()->type();
+  if (type->id == TypeId::Dictionary || !byte_width(*type)) options.max_batch_size = 8192;
   PlanNodePtr rows = scan_fragments(dataset, std::move(options));
   if (column.size() > 1) {
     std::vector<NamedExpression> columns;
