@@ -10,7 +10,7 @@ const { setTimeout: wait } = require('node:timers/promises');
 const { promisify } = require('node:util');
 const v8 = require('node:v8');
 const vm = require('node:vm');
-const { makeVector, Table } = require('apache-arrow');
+const { Field, FixedSizeList, Float32, makeVector, Table, vectorFromArray } = require('apache-arrow');
 const { addRows, connect, createTable, search, tamber, temporaryDirectory } = require('./support');
 
 v8.setFlagsFromString('--expose-gc');
@@ -91,8 +91,10 @@ test('calls with a wrong argument keep nothing of their database', async () => {
 
 test('many searches at once leave files to the program around them', async (t) => {
   const folder = temporaryDirectory(t);
-  const table = await createTable(await tamber.databaseNew(folder, []), 't', [{ id: 0 }]);
-  for (let id = 1; id < 40; ++id) await addRows(table, [{ id }]);
+  const vector = new FixedSizeList(2, new Field('item', new Float32()));
+  const row = (id) => new Table({ id: vectorFromArray([id]), vector: vectorFromArray([[id, 0]], vector) });
+  const table = await createTable(await tamber.databaseNew(folder, []), 't', row(0));
+  for (let id = 1; id < 40; ++id) await addRows(table, row(id));
   const program = async () => {
     const fs = require('node:fs');
     const tamber = require('.');
@@ -101,6 +103,9 @@ test('many searches at once leave files to the program around them', async (t) =
     const watch = setInterval(() => (most = Math.max(most, fs.readdirSync('/proc/self/fd').length)), 1);
     const find = (_, id) => tamber.tableSearch.call(table, { _prefilter: true, _filter: `id = ${id}` }, false);
     await Promise.all(Array.from({ length: 100 }, find));
+    // The rows that are found lie in all files.
+    const nearest = { _prefilter: true, _queryVector: [0, 0], _nprobes: 1, _limit: 40 };
+    await Promise.all(Array.from({ length: 100 }, () => tamber.tableSearch.call(table, nearest, false)));
     clearInterval(watch);
     console.log(most);
   };

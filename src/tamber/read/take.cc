@@ -11,6 +11,7 @@
 #include "platform/runtime/once.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
+#include "tamber-io/open_files.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
 #include "tamber/read/scan.h"
@@ -18,7 +19,7 @@
 namespace tamber {
 namespace {
 
-// Random access to some columns by row address. Opens fragments on demand, and keeps up to kMaxOpen of them open: a
+// Random access to some columns by row address. Opens fragments on demand, and keeps up to most_open_ of them open: a
 // search may find rows in every fragment, and each open file takes a descriptor. Thread-safe.
 class RowFetcher {
  public:
@@ -61,7 +62,7 @@ class RowFetcher {
       places[i].row = static_cast<uint32_t>(offsets.size());
       offsets.push_back(static_cast<uint32_t>(addresses[i]));
     }
-    size_t width = std::max(dataset_.store()->traits().at_once, compute_width());
+    size_t width = std::min(std::max(dataset_.store()->traits().at_once, compute_width()), most_open_);
     std::atomic<uint64_t> bytes = 0;
     auto parts = TRY(load_all(groups.size(), width, [&](size_t i) -> Result<RecordBatch> {
       auto& [fragment, offsets] = groups[i];
@@ -94,8 +95,6 @@ class RowFetcher {
   }
 
  private:
-  static constexpr size_t kMaxOpen = 64;
-
   Result<ArrowSchemaPtr> with_address() const {
     auto fields = columns_arrow_->fields;
     fields.push_back(row_address_field());
@@ -110,7 +109,7 @@ class RowFetcher {
       auto entry = readers_.find(fragment);
       if (entry != readers_.end())
         once = entry->second;
-      else if (readers_.size() < kMaxOpen)
+      else if (readers_.size() < most_open_)
         readers_.emplace(fragment, once);
     }
     return once->get([&]() -> Result<FragmentReader> {
@@ -123,6 +122,7 @@ class RowFetcher {
   }
 
   Dataset dataset_;
+  const size_t most_open_ = std::min<size_t>(64, fragments_ahead(dataset_.store()->traits()) + 1);
   Schema columns_;
   ArrowSchemaPtr columns_arrow_ = columns_.to_arrow();
   std::shared_ptr<Counters> counters_;
