@@ -7,6 +7,7 @@
 #include "ffi/node/handles.h"
 #include "ffi/node/promises.h"
 #include "platform/arrow/ipc.h"
+#include "platform/base/machine.h"
 #include "platform/runtime/task.h"
 
 namespace tamber::node {
@@ -77,7 +78,8 @@ Result<IpcFile> Call::rows(size_t i) const {
   if (napi_get_buffer_info(env_, TRY(buffer(i)), &data, &size) != napi_ok) return wrong_kind("Buffer");
   MutableBuffer copy(size);
   copy_bytes(data, copy.data(), size);
-  return read_ipc_file(std::move(copy).freeze(), {.max_unpacked = std::max<uint64_t>(64 << 20, 100 * uint64_t(size))});
+  uint64_t most = std::min<uint64_t>(std::max<uint64_t>(64 << 20, 100 * uint64_t(size)), machine_memory() / 2);
+  return read_ipc_file(std::move(copy).freeze(), {.max_unpacked = most});
 }
 
 Result<napi_value> Call::start(Work work) const { return start(calls(), std::move(work)); }

@@ -70,7 +70,7 @@ Result<db::SearchResult> find(db::Table& table, const db::SearchRequest& request
   if (found || !found.error().is(db::kResultTooLarge)) return found;
   if (buffer_limit < memory)
     return fail(kError, fmt::format("Cannot create a Buffer larger than {:#x} bytes", buffer_limit));
-  return fail(kOutOfMemory, "the result is larger than the machine's memory");
+  return fail(kOutOfMemory, "the result is larger than half of the machine's memory");
 }
 
 }  // namespace
