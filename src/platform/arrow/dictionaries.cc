@@ -1,5 +1,6 @@
 #include "platform/arrow/dictionaries.h"
 
+#include <cstring>
 #include <unordered_map>
 
 #include "platform/arrow/appender.h"
@@ -38,10 +39,11 @@ class UsedEntries {
       std::vector<uint32_t> used_entries;
       used_entries.reserve(entries_->length - unused_);
       MutableBuffer new_keys(entries_->length * sizeof(uint32_t));
-      for (size_t i = 0; i < is_used_.size(); ++i) {
-        if (!is_used_[i]) continue;
-        new_keys.as<uint32_t>()[i] = static_cast<uint32_t>(used_entries.size());
-        used_entries.push_back(static_cast<uint32_t>(i));
+      const uint8_t *begin = is_used_.data(), *end = begin + is_used_.size();
+      // memchr(), since often few entries of many are used.
+      for (const uint8_t* at = begin; (at = static_cast<const uint8_t*>(std::memchr(at, 1, end - at))); ++at) {
+        new_keys.as<uint32_t>()[at - begin] = static_cast<uint32_t>(used_entries.size());
+        used_entries.push_back(static_cast<uint32_t>(at - begin));
       }
       new_keys_ = std::move(new_keys).freeze();
       used = TRY(take(*entries_, used_entries));
