@@ -262,6 +262,19 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   EXPECT_EQ(contents(open().value()), "a-[1] b d e");
 }
 
+// As if its machine had slept for days.
+TEST_P(InBucket, AWriteWhoseFilesWereCleanedUpWithItsVersionIsRefused) {
+  auto second = append(create("a.tamber").value(), "b.tamber").value();
+  Fragment rows = new_rows(second, "c.tamber");
+  auto third = append(second, "d.tamber").value();
+  for (uint64_t version : {1, 2}) make_older(version);
+  bucket_->age_of_all = 24h * 8;
+  EXPECT_EQ(cleanup_old_versions(third, {.older_than = 0s}).value().old_versions, 2u);
+  auto made = commit(second, {2, op::Append{{rows}}});
+  EXPECT_TRUE(!made && made.error().is(kRetryableCommitConflict));
+  EXPECT_EQ(missing(), std::vector<std::string>());
+}
+
 // Otherwise it would lose each race against writers that need fewer requests, as adds do.
 TEST_P(InBucket, AWriteThatOthersOvertakeKeepsTheDeletionsThatItJoined) {
   int joined_again = 0;

@@ -46,12 +46,12 @@ Result<bool> is_continued(const Dataset& known, const ManifestLocation& location
   add_files(*known.manifest(), *known.indices(), before);
   add_files(*next.manifest(), *next.indices(), after);
   if (std::ranges::none_of(after, [&](auto& name) { return before.contains(name); })) return false;
-  return !known.store()->traits().remote || !TRY(came_too_late(known, next));
+  return !TRY(came_too_late(known, next));
 }
 
 // Versions that were published after `known`, oldest first. Updates the location of `known` if the manifests have been
-// renamed to the other naming scheme.
-Result<std::vector<Published>> published_after(Dataset& known) {
+// renamed to the other naming scheme. Sets `cleaned_up` if `known` was removed.
+Result<std::vector<Published>> published_after(Dataset& known, bool* cleaned_up = nullptr) {
   if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
   auto same = !locations.empty() && locations[0].version == known.version()
@@ -63,6 +63,7 @@ Result<std::vector<Published>> published_after(Dataset& known) {
     TRY(known.check_not_dropped());
     if (locations.empty() || !is_continued(known, locations[0]).value_or(false))
       return unknown_change(known.version(), same.error());
+    if (cleaned_up) *cleaned_up = true;
   } else if (!TRY(std::move(same))) {
     return dropped(known.base());
   }
@@ -377,6 +378,7 @@ class Commit {
   std::optional<Dataset> blobs_;                   // the blob table with the blobs of this write
   uint64_t tried_ = 0;                             // the version number that was last tried
   uint32_t unseen_ = 0;                            // how often it was taken, although no such version could be found
+  bool cleaned_up_ = false;                        // whether the version that was known was removed
   bool may_be_own_ = false;                        // whether the version with that number may be this write's
 };
 
@@ -434,7 +436,7 @@ bool Commit::joins_still_fit() const {
 // Checks for conflicts with versions that others published since the last look. Returns this write's own version if it
 // is among them, because only the response to the put was lost.
 Result<std::optional<Dataset>> Commit::look() {
-  auto published = TRY(published_after(newest_));
+  auto published = TRY(published_after(newest_, &cleaned_up_));
   for (auto& one : published)
     if (one.transaction->uuid == rebase_.transaction.uuid) return TRY(Dataset::load(newest_.place(), one.location));
   may_be_own_ = false;
@@ -495,8 +497,10 @@ Result<Commit::Next> Commit::prepare(std::optional<Task<std::string>> writing, b
     transaction_file_ = TRY(writing->wait());
 
   auto side = transaction.blobs ? TRY(newest_.blobs()) : std::nullopt;
-  if (held && !(TRY(has_its_files(*newest_.place(), &newest_, transaction.operation)) &&
-                (!side || TRY(has_its_files(*side->place(), &*side, *transaction.blobs)))))
+  // A cleanup that removed the version before may have removed files of this write, too.
+  if ((held || std::exchange(cleaned_up_, false)) &&
+      !(TRY(has_its_files(*newest_.place(), &newest_, transaction.operation)) &&
+        (!side || TRY(has_its_files(*side->place(), &*side, *transaction.blobs)))))
     return fail(kRetryableCommitConflict, std::to_string(newest_.version()),
                 "Files of this write were removed before it was done, as if it had broken off. Please retry.");
 
