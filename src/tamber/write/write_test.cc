@@ -257,9 +257,10 @@ TEST(Columns, OfFewFragmentsAtATimeAreWrittenToABucket) {
     }
   };
   auto store = std::make_shared<Store>();
-  std::vector<RecordBatch> rows(64, parse_batch(columns(), R"([{"id":1}])").value());
-  Dataset table = insert("custom://store/t", *stream_of(columns(), rows),
-                         {.limits = {.max_rows = 1}, .open = {.store = {.client = store}}})
+  constexpr size_t kRows = 2000;
+  RecordBatch part{schema({field("id", int32())}), kRows, {make_fixed(int32(), std::vector<int32_t>(kRows, 1))}};
+  Dataset table = insert("custom://store/t", *stream_of(part.schema, std::vector(64, part)),
+                         {.limits = {.max_rows = kRows}, .open = {.store = {.client = store}}})
                       .value();
   ASSERT_EQ(table.fragments().size(), 64u);
   store->most = 0;
