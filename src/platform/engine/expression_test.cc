@@ -8,6 +8,7 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/text.h"
+#include "platform/base/testing.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/like.h"
 #include "platform/engine/plan.h"
@@ -275,6 +276,7 @@ TEST(TextLimit, CountsTheTextsOfDictionariesForEachRow) {
 
 // Neither a few long texts nor a large dictionary, which all batches share, make batches of single rows.
 TEST(TextLimit, LeavesProjectedBatchesWhole) {
+  ScopedMachineMemory large(size_t(8) << 30);
   constexpr size_t kRows = 1000;
   std::vector<std::string> texts(kRows, "a");
   texts[10].resize(30 << 20, 'a');

@@ -240,7 +240,7 @@ struct PartReader {
     }
     BatchStep step = TRY(std::move(batch));
     at += count;
-    if (++parts % 8 == 0) at_once *= 2;
+    if (++parts % 16 == 0) at_once *= 2;
     if (at < end) step.rest = std::move(*this);
     return step;
   }

@@ -253,7 +253,7 @@ TEST(ReadInParts, GivesLargeBatchesAgainBehindOneLongRow) {
     work = std::move(step.rest);
   }
   EXPECT_EQ(rows, 1000u);
-  EXPECT_LT(parts, 100u);
+  EXPECT_LT(parts, 150u);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "platform/engine/project.h"
 
+#include "platform/base/machine.h"
 #include "platform/engine/text_limit.h"
 #include "platform/runtime/task.h"
 
@@ -27,15 +28,17 @@ class ProjectNode final : public MapNode {
       size_t rows = batch.num_rows;
       return read_in_parts(rows, [=, batch = std::move(batch)](size_t begin, size_t count) -> Result<RecordBatch> {
         RecordBatch part = count == rows ? batch : batch.slice(begin, count), result{schema, count, {}};
+        // Of all columns together. On small machines, that is as much as one may have.
+        const size_t most = std::clamp(machine_memory() / 32, kMaxBatchText, 2 * kMaxBatchText);
         size_t made = 0;
         for (const auto& column : columns) {
           std::optional<TextLimit> limit;
-          if (count > 1) limit.emplace(kMaxBatchText);
+          if (count > 1) limit.emplace(std::min(kMaxBatchText, most - made));
           auto values = column.expression->evaluate(part);
           if (!values && values.error().is(kTooMuchText)) return batch_too_large();
           result.columns.push_back(TRY(TRY(std::move(values)).expand(count)));
           if (!column.expression->column_index()) made += least_size(*result.columns.back());
-          if (count > 1 && made > 2 * kMaxBatchText) return batch_too_large();
+          if (count > 1 && made > most) return batch_too_large();
         }
         return result;
       })();
