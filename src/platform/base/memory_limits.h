@@ -17,7 +17,7 @@ inline constexpr MemoryLimit kIndexBuildLimit{size_t(160) << 20, 16};  // an ind
 inline constexpr MemoryLimit kTrainingLimit{size_t(8) << 30, 8};       // the vectors that a vector index learns from
 inline constexpr MemoryLimit kAllSortsLimit{size_t(8) << 30, 8};       // all queries and index builds together
 inline constexpr MemoryLimit kReadAheadLimit{size_t(32) << 20, 32};    // prefetched batches of a scan
-inline constexpr MemoryLimit kFoundRowsLimit{size_t(256) << 20, 32};   // wide rows of a batch that pass a filter
+inline constexpr MemoryLimit kFoundRowsLimit{size_t(256) << 20, 24};   // wide rows of a batch that pass a filter
 inline constexpr MemoryLimit kWriterLimit{size_t(64) << 20, 32};       // a data file that is being written
 inline constexpr MemoryLimit kAllWritersLimit{size_t(256) << 20, 16};  // all of them together
 inline constexpr MemoryLimit kNewColumnsLimit{size_t(256) << 20, 8};   // new columns of small fragments in a bucket
