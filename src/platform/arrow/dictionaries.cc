@@ -41,10 +41,11 @@ class UsedEntries {
       MutableBuffer new_keys(entries_->length * sizeof(uint32_t));
       const uint8_t *begin = is_used_.data(), *end = begin + is_used_.size();
       // memchr(), since often few entries of many are used.
-      for (const uint8_t* at = begin; (at = static_cast<const uint8_t*>(std::memchr(at, 1, end - at))); ++at) {
-        new_keys.as<uint32_t>()[at - begin] = static_cast<uint32_t>(used_entries.size());
-        used_entries.push_back(static_cast<uint32_t>(at - begin));
-      }
+      for (const uint8_t* at = begin; (at = static_cast<const uint8_t*>(std::memchr(at, 1, end - at)));)
+        for (; at < end && *at; ++at) {
+          new_keys.as<uint32_t>()[at - begin] = static_cast<uint32_t>(used_entries.size());
+          used_entries.push_back(static_cast<uint32_t>(at - begin));
+        }
       new_keys_ = std::move(new_keys).freeze();
       used = TRY(take(*entries_, used_entries));
     }
