@@ -78,7 +78,7 @@ Result<IpcFile> Call::rows(size_t i) const {
   if (napi_get_buffer_info(env_, TRY(buffer(i)), &data, &size) != napi_ok) return wrong_kind("Buffer");
   MutableBuffer copy(size);
   copy_bytes(data, copy.data(), size);
-  uint64_t most = std::min<uint64_t>(std::max<uint64_t>(64 << 20, 100 * uint64_t(size)), machine_memory() / 4 * 3);
+  uint64_t most = std::min<uint64_t>(std::max<uint64_t>(64 << 20, 100 * uint64_t(size)), machine_memory() / 8 * 7);
   return read_ipc_file(std::move(copy).freeze(), {.max_unpacked = most});
 }
 

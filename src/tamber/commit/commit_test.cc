@@ -227,6 +227,19 @@ TEST_F(Commit, AWriteGoesOnIfOnlyTheVersionThatItReadWasCleanedUp) {
   EXPECT_EQ(contents(*made), "a-[1] b c");
 }
 
+// Its writer stood still, and died before it could withdraw it.
+TEST_F(Commit, AWriteDoesNotGoOnWithAVersionThatCameTooLate) {
+  auto read = append(create(uri_).value(), "a").value();
+  StorePath third = append(read, "b").value().location().path;
+  Buffer late = read.store()->read(third).value();
+  ASSERT_TRUE(read.store()->remove(third));
+  ASSERT_TRUE(append(change(read, "a", {1}).value(), "c"));
+  for (uint64_t version : {1, 2, 3}) ASSERT_TRUE(read.store()->remove(read.checkout(version).value().location().path));
+  ASSERT_TRUE(read.store()->put(third, late));
+  EXPECT_FALSE(change(read, "a", {1}));
+  EXPECT_EQ(contents(read.latest().value()), "a-[1] c");
+}
+
 // As if the lock on the versions was not to be had.
 TEST_F(Commit, AVersionBehindNewerOnesIsWithdrawn) {
   auto table = create(uri_).value();

@@ -196,8 +196,8 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
     };
     // Repeated texts take little of a file, but 8 MiB in each of several batches.
     size_t width = std::clamp<size_t>(kNewColumnsLimit.bytes() / (16 << 20), 1, store.at_once);
-    auto is_short = [](const FileFragment& one) { return one.record().physical_rows.value_or(UINT64_MAX) <= 1024; };
-    if (std::ranges::all_of(rest.first(count), is_short)) width = store.at_once;
+    auto is_long = [](const FileFragment& one) { return one.record().physical_rows.value_or(UINT64_MAX) > 1024; };
+    if (size_t(std::ranges::count_if(rest.first(count), is_long)) <= width) width = store.at_once;
     for (auto& fragment : TRY(load_all(count, width, write)))
       if (fragment) updated_fragments.push_back(*std::move(fragment));
     rest = rest.subspan(count);
