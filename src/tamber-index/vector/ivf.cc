@@ -60,8 +60,8 @@ class NearestRows {
     for (size_t i = 0; i < distances.size(); ++i) {
       float distance = distances[i];
       // Ties: a later row can't replace the k-th, so its prefilter needn't be checked.
-      if (distance == limit_ && !moves_ && row_ids[i] > rows_.front().id) continue;
-      if (distance > limit_ || !in_range(distance) || !allowed_(row_ids[i])) continue;
+      if (distance > limit_ || (distance == limit_ && !moves_ && row_ids[i] > rows_.front().id)) continue;
+      if (!in_range(distance) || !allowed_(row_ids[i])) continue;
       Row row{distance, row_ids[i], moves_ ? moves_->now(row_ids[i]) : row_ids[i]};
       if (rows_.size() == count_) {
         if (!nearer(row, rows_.front())) continue;
