@@ -8,6 +8,7 @@
 #include "platform/runtime/concurrent.h"
 #include "platform/store/url.h"
 #include "tamber-core/projection.h"
+#include "tamber-io/dictionaries.h"
 #include "tamber-table/reuse.h"
 #include "tamber/commit/commit.h"
 #include "tamber/commit/next_version.h"
@@ -81,7 +82,9 @@ Result<IndexedRows> rows_to_index(const Dataset& dataset, int32_t field, std::ve
       .with_row_id = true};
   // Many batches wait at the same time, and those of texts would take hundreds of MB.
   TypePtr type = dataset.schema()->path_to(field).back()->type();
-  if (type->id == TypeId::Dictionary || !byte_width(*type)) options.max_batch_size = 8192;
+  // In a bucket many are read at the same time, and each would fetch a dictionary again.
+  if (has_dictionaries(*options.projection) ? !dataset.store()->traits().remote : !byte_width(*type))
+    options.max_batch_size = 8192;
   PlanNodePtr rows = scan_fragments(dataset, std::move(options));
   if (column.size() > 1) {
     std::vector<NamedExpression> columns;

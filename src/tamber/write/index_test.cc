@@ -3,9 +3,13 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
+#include <numeric>
+#include <thread>
 
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/compact.h"
@@ -252,6 +256,30 @@ TEST(TableIndex, IsBuiltAnewWhereItCantBeRead) {
       EXPECT_EQ(collect(**vectors).value().at(0).num_rows, 2);
     }
   }
+}
+
+// Batches that are read at the same time would each fetch it.
+TEST(TableIndex, ReadsADictionaryInABucketOnce) {
+  struct Store final : ForwardingStore {
+    std::atomic<size_t> bytes = 0;
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      bytes += into.size();
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      return ForwardingStore::read(path, offset, into);
+    }
+  };
+  auto store = std::make_shared<Store>();
+  std::vector<int32_t> keys(60'000);
+  std::iota(keys.begin(), keys.end(), 0);
+  std::vector<std::string> texts;
+  for (int32_t key : keys) texts.push_back(fmt::format("{:050}", key));
+  auto column = make_dictionary(dictionary(int32(), utf8()), keys.size(), Buffer::adopt(keys), make_text(texts));
+  RecordBatch rows{schema({field("t", column->type)}), keys.size(), {column}};
+  Dataset table =
+      insert("custom://store/t", *stream_of(rows.schema, {rows}), {.open = {.store = {.client = store}}}).value();
+  store->bytes = 0;
+  ASSERT_TRUE(create_index(table, {.column = "t"}));
+  EXPECT_LT(store->bytes, 8'000'000u);  // the file has 3 MB
 }
 
 }  // namespace
