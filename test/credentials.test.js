@@ -145,6 +145,27 @@ test('credentials are found where they are, and told to nobody else', async (t) 
   assert.ok(seen.some(({ headers }) => headers['x-amz-sso_bearer_token'] === 'renewed'));
 });
 
+// Writers who asked in different regions would publish the same version.
+test('the table of DynamoDB is in the region of the settings, wherever the bucket is', async (t) => {
+  const seen = [];
+  const server = https.createServer(tls, ({ method, headers }, response) => {
+    if (method === 'POST') seen.push(`${headers.host} ${/\/\d+\/(.*?)\//.exec(headers.authorization)[1]}`);
+    response.writeHead(method === 'HEAD' ? 200 : 400, { 'x-amz-bucket-region': 'us-east-1' }).end();
+  });
+  const proxy = http.createServer().on('connect', (request, socket) => {
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    server.emit('connection', socket);
+  });
+  proxy.listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  t.after(() => proxy.close());
+  const options = [['proxy_url', `http://127.0.0.1:${proxy.address().port}`], ['allow_invalid_certificates', 'true']];
+  for (const region of ['AWS_REGION', 'AWS_DEFAULT_REGION'])
+    await openTable('s3+ddb://b/x?ddbTableName=versions', options, {
+      AWS_ACCESS_KEY_ID: 'me', AWS_SECRET_ACCESS_KEY: secret, [region]: 'eu-west-1' });
+  assert.deepStrictEqual(seen, Array(2).fill('dynamodb.eu-west-1.amazonaws.com eu-west-1'));
+});
+
 test('a login takes no invalid certificate, whatever the bucket may have', async (t) => {
   const seen = [];
   const server = https.createServer(tls, (request, response) => (seen.push(request.url), response.writeHead(403).end()));

@@ -118,7 +118,13 @@ Result<ObjectStorePtr> connect(const Url& place, const StoreOptions& options,
   auto bucket_region = region;
   if (!region && !endpoint) bucket_region = TRY(region_of_bucket(name, cloud));
   Access access = find_access(settings, options, cloud.http, region, std::move(bucket_region));
-  auto manifest_store = manifest_store_of ? TRY(manifest_store_of(cloud, access)) : nullptr;
+  std::shared_ptr<ExternalManifestStore> manifest_store;
+  if (manifest_store_of) {
+    // All writers must ask the same one, so it is in the region of the settings, wherever the bucket is.
+    Access its_access = access;
+    if (!region && !endpoint) its_access.region = default_aws_region().value_or("us-west-2");
+    manifest_store = TRY(manifest_store_of(cloud, its_access));
+  }
 
   BucketOptions bucket{.name = name};
   bool express = settings.get("s3_express") == "true" || name.ends_with(kExpress);
