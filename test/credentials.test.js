@@ -122,6 +122,7 @@ test('credentials are found where they are, and told to nobody else', async (t) 
     }, `Bearer ${token}`],
     ['az://b/x', [...azure, ['use_azure_cli', 'true']], { PATH: `${home}/bin:${process.env.PATH}` }, `Bearer ${token}`],
     ['az://b/x', [...azure, ['sas_token', `?sig=${secret}`]], {}, undefined],
+    ['az://b/x', [['endpoint', url], ['use_emulator', 'true'], ['account_key', 'AAAA']], {}, /^SharedKey devstoreaccount1:/],
     ['gs://b/x', [['allow_http', 'true']], { GOOGLE_SERVICE_ACCOUNT: file('key.json', JSON.stringify(account)) }, `Bearer ${token}`],
   ];
   await Promise.all(cases.map(async ([uri, options, env, expected, session = token], i) => {

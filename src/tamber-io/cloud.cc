@@ -61,8 +61,10 @@ std::optional<std::string> CloudSettings::get(std::string_view name,
   return value ? value : from_environment(name, others);
 }
 
-Result<bool> CloudSettings::flag(std::string_view name) const {
-  std::string value = ascii_lower(get(name).value_or("false"));
+Result<bool> CloudSettings::flag(std::string_view name, std::initializer_list<std::string_view> others) const {
+  auto found = given(name, others);
+  if (!found) found = from_environment(name);
+  std::string value = ascii_lower(found.value_or("false"));
   for (std::string_view yes : {"1", "true", "on", "yes", "y"})
     if (value == yes) return true;
   for (std::string_view no : {"0", "false", "off", "no", "n"})

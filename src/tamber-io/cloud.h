@@ -30,8 +30,8 @@ class CloudSettings {
   std::optional<std::string> given(std::string_view name, std::initializer_list<std::string_view> others = {}) const;
   std::optional<std::string> from_environment(std::string_view name,
                                               std::initializer_list<std::string_view> others = {}) const;
-  // "1", "true", "on", "yes" and "y".
-  Result<bool> flag(std::string_view name) const;
+  // "1", "true", "on", "yes" and "y". `others` count only among the options.
+  Result<bool> flag(std::string_view name, std::initializer_list<std::string_view> others = {}) const;
 
   // Settings for HTTP and for retries.
   Result<CloudOptions> connection() const;

@@ -95,7 +95,7 @@ Result<ObjectStorePtr> connect_azure(const Url& place, const StoreOptions& optio
   auto key = settings.get("storage_account_key",
                           {"storage_access_key", "storage_master_key", "account_key", "access_key", "master_key"});
   auto endpoint = settings.get("storage_endpoint", {"endpoint"});
-  if (TRY(settings.flag("storage_use_emulator"))) {
+  if (TRY(settings.flag("storage_use_emulator", {"use_emulator"}))) {
     // The emulator has one well-known account. Its key is not built in here and must come from the settings.
     account = account.value_or("devstoreaccount1");
     endpoint = endpoint.value_or("http://127.0.0.1:10000/" + *account);
