@@ -2,6 +2,7 @@
 // worst moment of another.
 #include <gtest/gtest.h>
 
+#include <semaphore>
 #include <thread>
 
 #include "platform/store/testing.h"
@@ -320,6 +321,23 @@ TEST_P(InBucket, AnAddDoesNotGoToATableThatTookThePlaceOfItsOwnMeanwhile) {
   EXPECT_FALSE(late);
   EXPECT_EQ(contents(open().value()), "c d");
   EXPECT_EQ(missing(), std::vector<std::string>());
+}
+
+// Each round trip may cost a writer the next version number.
+TEST_P(InBucket, AWriteIsCheckedWhileTransactionsAreRead) {
+  auto table = create("a").value();
+  ASSERT_TRUE(append(table, "b"));
+  std::binary_semaphore checking(0);
+  bool early = false;
+  bucket_->before({"get", "t/_transactions/1-", [&] { early = checking.try_acquire_for(5s); }});
+  auto check = [&](const Dataset& newest) -> Result<> {
+    EXPECT_EQ(newest.version(), 2u);
+    checking.release();
+    return {};
+  };
+  auto made = commit(table, {1, op::Append{{new_rows(table, "c")}}}, {.check = check});
+  ASSERT_TRUE(made) << made.error().display();
+  EXPECT_TRUE(early);
 }
 
 using WithoutManifestStore = InBucket;

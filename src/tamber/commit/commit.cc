@@ -50,8 +50,10 @@ Result<bool> is_continued(const Dataset& known, const ManifestLocation& location
 }
 
 // Versions that were published after `known`, oldest first. Updates the location of `known` if the manifests have been
-// renamed to the other naming scheme. Sets `cleaned_up` if `known` was removed.
-Result<std::vector<Published>> published_after(Dataset& known, bool* cleaned_up = nullptr) {
+// renamed to the other naming scheme. Sets `cleaned_up` if `known` was removed. Over a network, `meanwhile` is called
+// with the newest version while the transactions are read.
+Result<std::vector<Published>> published_after(Dataset& known, bool* cleaned_up = nullptr,
+                                               const std::function<void(const Dataset&)>& meanwhile = {}) {
   if (known.is_still_newest()) return {};
   auto locations = TRY(known.place()->versions.list(known.version()));
   auto same = !locations.empty() && locations[0].version == known.version()
@@ -92,8 +94,13 @@ Result<std::vector<Published>> published_after(Dataset& known, bool* cleaned_up 
   if (known.store()->traits().remote) {
     // Fetch the newest manifest into the cache at the same time. One more round trip would often cost this writer the
     // next version number too.
-    std::optional<Task<Dataset>> newest;
-    if (!newer.empty()) newest.emplace(jobs(), [&] { return Dataset::load(known.place(), newer.back()); });
+    std::optional<Task<>> newest;
+    if (!newer.empty())
+      newest.emplace(jobs(), [&]() -> Result<> {
+        Dataset loaded = TRY(Dataset::load(known.place(), newer.back()));
+        if (meanwhile) meanwhile(loaded);
+        return {};
+      });
     auto published = load_all(newer.size(), std::max<size_t>(known.store()->traits().at_once / 2, 1), load);
     if (newest) (void)newest->wait();
     return published;
@@ -436,7 +443,16 @@ bool Commit::joins_still_fit() const {
 // Checks for conflicts with versions that others published since the last look. Returns this write's own version if it
 // is among them, because only the response to the put was lost.
 Result<std::optional<Dataset>> Commit::look() {
-  auto published = TRY(published_after(newest_, &cleaned_up_));
+  // The check only reads, so it runs while the transactions are loaded, and is cancelled if they conflict with this
+  // write. If the schema has changed, it begins after them: it relies on the types of the columns.
+  std::optional<Task<>> check;
+  auto begin_check = [&, stop = Stop::current()](const Dataset& newest) {
+    CancellationScope scope(stop);  // the calling task ends before the check, and couldn't cancel it any more
+    if (newest.schema()->check_compatible(*newest_.schema(), {.compare_field_ids = true}))
+      check.emplace(jobs(), [this, newest] { return options_.check(newest); });
+  };
+  auto published =
+      TRY(published_after(newest_, &cleaned_up_, options_.check ? begin_check : std::function<void(const Dataset&)>()));
   for (auto& one : published)
     if (one.transaction->uuid == rebase_.transaction.uuid) return TRY(Dataset::load(newest_.place(), one.location));
   may_be_own_ = false;
@@ -445,7 +461,7 @@ Result<std::optional<Dataset>> Commit::look() {
   if (!published.empty()) {
     newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
     remove_blobs();  // others may have added blobs too
-    if (options_.check) TRY(options_.check(newest_));
+    if (options_.check) TRY(check ? check->wait() : options_.check(newest_));
   }
   return std::nullopt;
 }

@@ -408,6 +408,33 @@ TEST(MergeInsert, ReadsTheKeysOfOthersOnceThoughTheyAddWithoutAPause) {
   for (auto& [path, times] : store->reads) EXPECT_LE(times, 2) << path;
 }
 
+// The new table may have other types under the same field ids.
+TEST(MergeInsert, TellsWhenItsTableWasOverwritten) {
+  struct Store final : ForwardingStore {
+    std::function<void()> before_version;
+    Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+      if (path.parent().name() == "_versions" && before_version) std::exchange(before_version, nullptr)();
+      return ForwardingStore::put(path, bytes, if_exists);
+    }
+  };
+  auto store = std::make_shared<Store>();
+  auto rows = [](const TypePtr& type, int count) {
+    std::vector<int32_t> ids(count);
+    std::iota(ids.begin(), ids.end(), 0);
+    auto column = cast(make_fixed(int32(), std::move(ids)), dictionary(int32(), type)).value();
+    return RecordBatch{schema({field("id", column->type)}), column->length, {column}};
+  };
+  auto stream = [&](const TypePtr& type, int count) {
+    RecordBatch batch = rows(type, count);
+    return stream_of(batch.schema, {batch});
+  };
+  InsertOptions options{.version = FileVersion::Legacy, .open = {.store = {.client = store}}};
+  Dataset table = insert("custom://store/t", *stream(int8(), 1), options).value();
+  store->before_version = [&] { EXPECT_TRUE(insert(table, *stream(int64(), 100), {.mode = WriteMode::Overwrite})); };
+  auto merged = merge_insert(table, rows(int8(), 100), {.on = {"id"}});
+  EXPECT_TRUE(!merged && merged.error().is(kCommitConflict));
+}
+
 // Also if it comes in an old row, which others gave another key.
 TEST(MergeInsert, FindsKeysThatOthersWroteInPlace) {
   for (TypePtr text : {utf8(), dictionary(int32(), utf8())})
