@@ -344,12 +344,23 @@ Result<VectorModel> learn(const IndexedRows& rows, const VectorParams& params) {
   // A sample may have only half as many vectors as requested, and k-means needs at least one per centroid.
   size_t for_centroids = trained ? 0 : size_t(params.partitions) * std::max(params.sample_rate, 2u);
   bool quantized = params.codes != CodeKind::Flat && !params.codebook;
-  size_t count = std::min<uint64_t>(rows.num_rows, std::max(for_centroids, quantized ? kQuantizerSample : 0));
+  size_t count = std::max(for_centroids, quantized ? kQuantizerSample : 0);
   // Small machines have room for fewer, but with less than 40 vectors each, centroids and codewords are poor.
   auto type = TRY(vector_type(rows.rows->schema()->fields[0]->type));
   size_t width = type.dimension * std::max(*byte_width(*type.item), floats_per_item(type.item->id) * sizeof(float));
   size_t least = 40 * std::max<size_t>(params.partitions, 256);
   count = std::min(count, std::max(kTrainingLimit.bytes() / width, least));
+  if (type.in_lists && count > 0) {
+    // Rows have several vectors each. Estimate how many by the median of some rows, since a few may have far more.
+    ArrayPtr some = TRY(rows.sample(128));
+    std::vector<size_t> vectors(some->length);
+    for (uint32_t row : TRY(clean(some, params.distance)).rows) ++vectors[row];
+    std::ranges::sort(vectors);
+    size_t usual = vectors.empty() ? 1 : std::max<size_t>(vectors[vectors.size() / 2], 1);
+    // Eight for each centroid: a sample may have half of the rows, and half of these fewer vectors.
+    count = std::max<size_t>(128, std::max(count, size_t(8) * params.partitions) / usual + 1);
+  }
+  count = std::min<uint64_t>(count, rows.num_rows);
   auto sample = TRY(log_step(log_target::kIvf, fmt::format("Loading training data for IVF. Sample size: {}", count),
                              "Finished loading training data", [&] { return rows.sample(count); }));
   ArrayPtr vectors = TRY(clean(sample, params.distance)).vectors;

@@ -365,6 +365,30 @@ TEST(VectorIndex, LearnsFromFewerVectorsIfTheyAreLarge) {
   EXPECT_EQ(sample_size(8'000'000), 40'000);
 }
 
+// Vectors of zeros, which pad short lists, teach nothing.
+TEST(VectorIndex, LearnsFromFewRowsOfManyVectors) {
+  for (size_t padding : {0, 90}) {
+    auto vectors = heaps(float32(), 60'000, 1).columns[0];
+    std::vector<float> items;
+    for (float item : vectors->children[0]->as<float>())
+      items.push_back(items.size() / kDimension % 100 < padding ? 0 : item);
+    vectors = make_vectors(make_fixed(float32(), std::move(items)), kDimension).value();
+    std::vector<int32_t> offsets;
+    for (int32_t row = 0; row <= 600; ++row) offsets.push_back(row * 100);
+    auto lists = make_list(list(item_field(vectors->type)), 600, Buffer::adopt(std::move(offsets)), vectors);
+    auto ids = heaps(float32(), 600, 1).columns[1];
+    auto rows = rows_of({schema({field("vector", lists->type), row_id_field()}), 600, {lists, ids}});
+    uint64_t most = 0;
+    rows.sample = [&, sample = rows.sample](uint64_t count) {
+      most = std::max(most, count);
+      return sample(count);
+    };
+    VectorParams params{.distance = DistanceType::Cosine, .codes = Codes::Flat, .partitions = 20};
+    ASSERT_TRUE(build_vector_index(rows, params, new_folder(), {}));
+    EXPECT_EQ(most, padding ? 513 : 128);  // 256 vectors for each partition
+  }
+}
+
 TEST(VectorIndex, PutsRowsWhereItIsTold) {
   auto batch = heaps(float32(), kRows, 1);
   auto folder = new_folder();

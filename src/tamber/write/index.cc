@@ -33,7 +33,10 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
     live += TRY(fragment.count_rows());
   }
   count = std::min(count, live);
-  const size_t at_once = std::max<uint64_t>(count, 1);
+  // Null lists take no memory, so many rows can be read at once to find the few that have one. But no more than there
+  // are live rows: the lists of deleted ones are read, too.
+  const bool lists = dataset.schema()->path_to(column).back()->type_id() == TypeId::List;
+  const size_t at_once = std::max<uint64_t>(count, lists ? std::clamp<uint64_t>(live, 1, 65'536) : 1);
 
   // Stratified sampling: one random row of each of so many equal ranges.
   auto sample = [&](uint64_t stretches) -> Result<ArrayPtr> {

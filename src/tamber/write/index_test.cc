@@ -186,6 +186,21 @@ TEST(TableIndex, LearnsFromTheRowsThatHaveValues) {
   EXPECT_TRUE(indexed) << indexed.error().display();
 }
 
+// In a bucket, each of many small samples would be a round trip.
+TEST(TableIndex, FindsRareListsOfVectorsInFewReads) {
+  auto columns = schema({field("v", list(item_field(fixed_size_list(item_field(float32()), 2))))});
+  std::string rows;
+  for (int i = 0; i < 60'000; ++i)
+    rows += fmt::format("{}{{\"v\":{}}}", i ? "," : "[", i % 3000 ? "null" : fmt::format("[[{},1],[1,{}]]", i, i));
+  auto store = std::make_shared<CountingStore>();
+  auto stream = stream_of(columns, {parse_batch(columns, rows + "]").value()});
+  Dataset table = insert("custom://store/t", *stream, {.open = {.store = {.client = store}}}).value();
+  store->reads = 0;
+  VectorParams params{.distance = DistanceType::Cosine, .codes = VectorParams::Codes::Flat, .partitions = 2};
+  ASSERT_TRUE(create_index(table, {.column = "v", .kind = "Vector", .params = params}));
+  EXPECT_LT(store->reads, 50);
+}
+
 // A small table is learned from as a whole, whatever was deleted from it.
 TEST(TableIndex, LearnsFromAllRowsThatAreLeft) {
   auto columns = schema({field("id", int32()), field("v", fixed_size_list(item_field(float32()), 2))});
