@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <cmath>
+
 #include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/engine/run.h"
@@ -33,9 +35,12 @@ Result<std::string> find_vector_column(const Schema& schema, size_t dimension) {
 
 // `items`: one query vector, or several end to end for a column of lists of vectors.
 Result<NearestQuery> nearest_query(const VectorType& type, const SearchRequest& request, std::vector<float> items) {
+  // Cut to whole numbers, a short vector would have no direction.
+  if (type.item->id == TypeId::Int8 && std::ranges::any_of(items, [](float x) { return x != std::trunc(x); }))
+    return fail(kInvalidInput, "vectors of Int8 can't be searched with fractions");
   ArrayPtr vector = make_fixed(float32(), std::move(items));
-  // Columns of binary vectors need a query vector of bytes.
-  if (type.item->id == TypeId::UInt8) {
+  // Columns of bytes need a query vector of bytes.
+  if (type.item->id == TypeId::UInt8 || type.item->id == TypeId::Int8) {
     auto bytes = cast(vector, type.item);
     if (!bytes) return std::unexpected(bytes.error().as(kArrow));
     vector = *std::move(bytes);

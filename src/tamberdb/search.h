@@ -23,7 +23,7 @@ struct SearchRequest {
   // Pages of a hybrid search may overlap, since each search ranks other candidates: take all pages from one.
   uint64_t offset = 0;
 
-  // Nearest neighbours.
+  // Nearest neighbours. Columns of 64-bit floats are searched with the nearest 32-bit ones.
   std::vector<std::vector<float>> query_vectors = {};
   std::optional<std::string> text_to_embed = {};   // the column's embedding function makes a query vector of it
   std::optional<std::string> vector_column = {};   // needed if several columns have vectors of this dimension

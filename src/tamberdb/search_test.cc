@@ -111,6 +111,19 @@ TEST_F(Searches, OfListsOfVectorsTakeAllQueriesTogether) {
   EXPECT_TRUE(found(*table, request).contains("query vectors of 2 and 3 items"));
 }
 
+TEST_F(Searches, CompareSignedBytes) {
+  auto columns = schema({field("id", int32()), field("at", fixed_size_list(item_field(int8()), 2))});
+  auto rows = parse_batch(columns, R"([{"id": 1, "at": [-100, 5]}, {"id": 2, "at": [100, 5]}])").value();
+  auto table = database_->create_table("bytes", rows).value();
+  SearchRequest request{.columns = {{"id"}}, .query_vectors = {{-90, 0}}};
+  EXPECT_EQ(found(*table, request), "id=[1,2] _distance=[125.0,36125.0]");
+  request.query_vectors = {{-900, 0}};
+  EXPECT_TRUE(found(*table, request).contains("Can't cast value -900.0 to type Int8")) << found(*table, request);
+  // Cut to whole numbers, a short vector would have no direction.
+  request.query_vectors = {{-0.9f, 0}};
+  EXPECT_TRUE(found(*table, request).contains("can't be searched with fractions")) << found(*table, request);
+}
+
 TEST_F(Searches, EndWhenTheirTimeIsUp) {
   // Some seconds of computing, if nobody ended it.
   const std::vector<int32_t> numbers(200'000);
