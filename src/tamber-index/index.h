@@ -53,7 +53,8 @@ class Index {
 using IndexPtr = std::shared_ptr<const Index>;
 inline size_t memory_size(const Index& index) { return index.info.memory; }
 
-// Adds to a counter of the execution: "indices_loaded", "parts_loaded" or "index_comparisons".
+// Adds to a counter of the execution: "indices_loaded", "parts_loaded" or "index_comparisons", and for vector indexes
+// "deltas_searched" (index files), "partitions_ranked" and "partitions_searched".
 inline void count(const std::shared_ptr<Counters>& counters, std::string_view what, uint64_t number) {
   if (counters && number) counters->add(what, number);
 }

@@ -94,6 +94,16 @@ TEST_F(Searches, GiveTheSameThroughAnIndex) {
   request.maximum_nprobes = 1;
   EXPECT_LT(table->find(request).value().num_rows(), 300u);
   EXPECT_TRUE(table->explain_plan(request)->contains("IVF_FLAT"));
+  request.minimum_nprobes = 0;
+  auto plan = table->analyze_plan(request).value();
+  EXPECT_TRUE(plan.contains(" deltas_searched=2, ")) << plan;  // once for each query
+  EXPECT_TRUE(plan.contains(" partitions_ranked=40, partitions_searched=2, ")) << plan;
+  // Few rows within a distance are no reason to go on, unless the search has a maximum of partitions.
+  request.upper_bound = 1e9f;
+  request.maximum_nprobes.reset();
+  EXPECT_LT(table->find(request).value().num_rows(), 300u);
+  request.maximum_nprobes = 20;
+  EXPECT_EQ(table->find(request).value().num_rows(), 300u);
   request.use_index = false;
   EXPECT_EQ(table->find(request).value().num_rows(), 300u);
   EXPECT_FALSE(table->explain_plan(request)->contains("IVF_FLAT"));

@@ -329,6 +329,11 @@ Result<BatchTasksPtr> VectorIndex::rank(const RankQuery& asked, RowSet allowed, 
                                          context.counters);
   search->query.count = std::min(query->count, files_.num_rows());
   if (search->query.count == 0) begin = end;
+  if (query->partitions.begin == 0 && end > 0) {
+    count(context.counters, "deltas_searched", 1);
+    count(context.counters, "partitions_ranked", partitions.size());
+  }
+  count(context.counters, "partitions_searched", end - begin);
   return std::make_unique<SearchTasks>(std::move(search),
                                        std::vector(partitions.begin() + begin, partitions.begin() + end));
 }

@@ -83,10 +83,11 @@ class RankStream final : public BatchStream {
 
   // If a vector search has found too few rows, selects the next partitions: twice as many each time. Returns false if
   // there are enough rows, or no more partitions. With an upper bound for the distance, few rows are no reason to go
-  // on.
+  // on, unless the query has a maximum of partitions.
   bool choose_more_partitions() {
     auto* query = std::get_if<VectorQuery>(&query_);
-    if (!query || found_ >= std::min(query->count, num_allowed_) || query->range.upper) return false;
+    if (!query || found_ >= std::min(query->count, num_allowed_)) return false;
+    if (query->range.upper && max_partitions_ == UINT64_MAX) return false;
     uint64_t all = 0;
     for (const IndexPart& part : index_.parts)
       if (auto* params = std::get_if<VectorParams>(&part.index->info.params))
