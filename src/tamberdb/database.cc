@@ -159,9 +159,11 @@ Result<std::shared_ptr<Table>> Database::create_table(const std::string& name, R
     rows = TRY(with_embeddings(TRY(guarded(std::move(rows))), options.embeddings, *functions_));
     ArrowSchemaPtr schema = rows.schema();
     Insert insert(std::move(rows), {.mode = mode,
+                                    .limits = options.limits,
                                     .version = new_table_version_,
                                     .auto_cleanup = options.auto_cleanup,
                                     .v2_manifest_paths = new_table_v2_manifests_,
+                                    .stable_row_ids = options.stable_row_ids,
                                     .open = open_options(),
                                     .progress = guarded(options.progress)});
     auto dataset = retry_write({}, WriteOrder::None, [&]() -> Result<Dataset> {

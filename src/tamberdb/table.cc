@@ -410,6 +410,21 @@ Result<> Table::add_columns(const ArrowSchemaPtr& nulls) {
   return {};
 }
 
+Result<> Table::add_columns(BatchStreamPtr values) {
+  BatchStreamPtr rows =
+      TRY(reported([&]() -> Result<BatchStreamPtr> { return TRY(guarded(Rows(std::move(values)))).read(); }));
+  std::unique_lock lock(mutex_);
+  const Dataset seen = dataset_;  // current() may look for a newer one
+  lock.unlock();
+  TRY(write(
+      [&](const Dataset& dataset) -> Result<Dataset> {
+        if (dataset.manifest() == seen.manifest()) return tamber::add_columns(dataset, *rows);
+        return fail(kCommitConflict, std::to_string(dataset.version()), "the new values are for the rows before it");
+      },
+      {.conflicts = 0}));
+  return {};
+}
+
 Result<> Table::alter_columns(const std::vector<ColumnChange>& changes) {
   TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
     std::map<std::string, std::string> new_names;

@@ -134,6 +134,10 @@ class Table {
   [[nodiscard]] Result<> add_columns(const std::vector<std::pair<std::string, std::string>>& columns);
   [[nodiscard]] Result<> add_columns(const ColumnFunction& function);
   [[nodiscard]] Result<> add_columns(const ArrowSchemaPtr& nulls);
+  // Or they come with one row for each row of the table, in the order of a scan. Fails with kConflict if others have
+  // changed the table since the last call on this one. That may be any read or write, also one that failed with a
+  // conflict: so scan the table, then call this next.
+  [[nodiscard]] Result<> add_columns(BatchStreamPtr values);
   [[nodiscard]] Result<> alter_columns(const std::vector<ColumnChange>& changes);
   [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 

@@ -120,6 +120,46 @@ TEST_F(Tables, AddTheRowsOfAStreamOnceWhateverOthersDo) {
   EXPECT_EQ(table_->count_rows(), 7u);
 }
 
+TEST_F(Tables, TakeNewColumnsFromAStream) {
+  // Each read looks for newer versions.
+  database_ = Database::connect("memory:///", {.read_consistency_interval = std::chrono::nanoseconds(0)}).value();
+  table_ = database_->create_table("t", rows({1, 2, 3})).value();
+  ASSERT_TRUE(table_->delete_rows("id = 2"));
+  auto column = [](std::string name, std::vector<int32_t> values) {
+    auto columns = schema({field(std::move(name), int32())});
+    return stream_of(columns, {RecordBatch::make(columns, {make_fixed(int32(), std::move(values))}).value()});
+  };
+  ASSERT_TRUE(table_->add_columns(column("n", {10, 30})));
+  EXPECT_EQ(table_->count_rows("n = id * 10"), 2u);
+  EXPECT_TRUE(error_of(table_->add_columns(column("m", {10}))).contains("Stream ended before"));
+  EXPECT_TRUE(error_of(table_->add_columns(column("m", {10, 20, 30}))).contains("more values than expected"));
+  EXPECT_FALSE(table_->add_columns(BatchStreamPtr()));
+  EXPECT_EQ(table_->version(), 3u);
+  // An update moves its row to the end, so values for the rows seen here would come to others.
+  ASSERT_TRUE(database_->open_table("t").value()->update("id = 1", {{"name", "'x'"}}));
+  EXPECT_TRUE(error_of(table_->add_columns(column("m", {10, 30}))).contains("Commit conflict"));
+  EXPECT_TRUE(table_->add_columns(column("m", {30, 10})));
+  // Another table took its place, with the same version number.
+  table_ = database_->create_table("u", rows({1, 2})).value();
+  ASSERT_TRUE(database_->drop_table("u"));
+  ASSERT_TRUE(database_->create_table("u", rows({3, 4})));
+  EXPECT_TRUE(error_of(table_->add_columns(column("n", {10, 20}))).contains("Commit conflict"));
+}
+
+TEST_F(Tables, KeepTheIdsOfRowsThatMoveIfAsked) {
+  CreateTableOptions options{.stable_row_ids = true, .limits = {.max_rows = 2}};
+  auto table = database_->create_table("stable", rows({1, 2, 3, 4}), options).value();
+  EXPECT_EQ(table->statistics()->fragments, 2u);
+  std::vector<uint64_t> ids;
+  auto found = table->find({.filter = "id > 1", .with_row_id = true}).value();
+  for (const RecordBatch& batch : found.batches)
+    for (uint64_t id : batch.column<uint64_t>(2)) ids.push_back(id);
+  ASSERT_TRUE(table->delete_rows("id = 1"));
+  ASSERT_TRUE(table->compact_files({.materialize_deletions_threshold = 0}));
+  EXPECT_EQ(table->statistics()->fragments, 1u);
+  EXPECT_EQ(to_json(*table->take_rows(ids, {.columns = {{"id"}}})), R"([{"id":2},{"id":3},{"id":4}])");
+}
+
 TEST_F(Tables, EndAMergeWhenItsTimeIsUp) {
   auto slow = std::make_unique<Made>([](int) -> Result<std::optional<RecordBatch>> {
     TRY(platform::pause(std::chrono::minutes(1)));
