@@ -220,8 +220,9 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       return name.starts_with("delete") || name.starts_with("update") || (name == "merge" && !has_empty);
     };
     bool only_deletes = deletes(first_name);
-    if (below(3) == 0) {                                                     // two versions
-      std::string where = fmt::format("id < 24 AND id % 7 = {}", below(7));  // no rows that others add
+    if (below(3) == 0) {  // two versions
+      // No rows that others add, or add again.
+      std::string where = fmt::format("id < 24 AND id % 7 = {} AND id NOT IN ({}, {})", below(7), gone[0], gone[1]);
       Write remove = [=](const Dataset& t) { return delete_rows(t, where); };
       auto [name, next] = below(2) ? std::pair{"delete " + where, remove} : compact();
       only_deletes = only_deletes && deletes(name);
