@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/arrow/utf8.h"
 #include "platform/base/ascii.h"
 #include "tamber-core/number.h"
 #include "tamber-core/schema.h"
@@ -163,14 +164,23 @@ Result<std::string> logical_type(const DataType& type) {
 Result<TypePtr> parse_logical_type(std::string_view text) { return parse(text, 0); }
 
 Result<> check_readable_by_others(const Schema& schema) {
+  // Manifests have no place for other texts: nobody could open the table.
+  auto are_texts = [](const Metadata& metadata) {
+    return std::ranges::all_of(metadata, [](auto& entry) { return platform::is_utf8(entry.first); });
+  };
+  if (!are_texts(schema.metadata)) return fail(kSchemaError, "A key of the metadata is not UTF-8");
   for (const Field* field : schema.all_fields()) {
+    if (!are_texts(field->metadata)) return fail(kSchemaError, "A key of the metadata is not UTF-8");
     TypePtr type = field->type();
     std::string values = type->id == TypeId::Dictionary ? TRY(logical_type(*type->value)) : "";
     if (std::ranges::count(values, ':') > 0)
       return fail(kSchemaError, fmt::format("Column {} is a dictionary of {}, which no other program could read",
                                             field->name, type->value->display()));
     const DataType* items = type.get();
-    while (items->id == TypeId::FixedSizeList) items = items->item()->type.get();
+    int levels = 0;
+    for (; items->id == TypeId::FixedSizeList; ++levels) items = items->item()->type.get();
+    if (levels > 15)  // readers refuse descriptions of pages that are nested more deeply
+      return fail(kNotSupported, fmt::format("Column {} has lists nested too deeply", field->name));
     if (std::string zone = items->timezone.value_or(""); stored_zone(zone).contains(':'))
       return fail(kSchemaError,
                   fmt::format("Column {} has the time zone {}, which no other program could read", field->name, zone));

@@ -1,5 +1,7 @@
 #include "tamber-core/projection.h"
 
+#include "platform/arrow/utf8.h"
+
 namespace tamber {
 
 const ArrowFieldPtr& row_id_field() {
@@ -16,6 +18,10 @@ Result<> validate_columns(const Schema& table) {
   for (const auto& field : table.fields)
     if (field.name == kRowId || field.name == kRowAddress)
       return fail(kSchemaError, "The name " + field.name + " is taken by a column that every table has");
+  // Manifests have no place for other texts: nobody could open the table.
+  for (const auto* field : table.all_fields())
+    if (!is_utf8(field->name) || !is_utf8(field->logical_type()))
+      return fail(kSchemaError, "The name of a column is not UTF-8");
   return table.validate();
 }
 

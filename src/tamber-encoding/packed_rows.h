@@ -28,7 +28,7 @@ inline std::optional<size_t> packed_width(const platform::DataType& type) {
   size_t sum = 0;
   for (const auto& member : type.fields) {
     auto width = member->type->id == platform::TypeId::Dictionary ? std::nullopt : byte_width(*member->type);
-    if (!width) return std::nullopt;
+    if (!width || *width == 0) return std::nullopt;
     sum += *width;
   }
   return type.id == platform::TypeId::Struct && sum > 0 ? std::optional(sum) : std::nullopt;

@@ -75,7 +75,8 @@ Result<RecordBatch> ProjectionPlan::project(const RecordBatch& batch) const {
 
 SchemaPtr replace_blob_columns(const SchemaPtr& schema) {
   auto is_blob = [](const Field& field) {
-    return field.type_id() == TypeId::LargeBinary && field.metadata.contains(kBlobKey);
+    return field.type_id() == TypeId::LargeBinary && field.metadata.contains(kBlobKey) &&
+           field.storage_class == StorageClass::Default;
   };
   if (std::ranges::none_of(schema->fields, is_blob)) return schema;
   auto copy = std::make_shared<Schema>(*schema);

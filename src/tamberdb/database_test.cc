@@ -423,6 +423,24 @@ TEST_F(Embeddings, ThatFailAddNothing) {
   EXPECT_EQ(table_->count_rows({}), 3);
 }
 
+TEST_F(Embeddings, GetTheTypeOfTheirColumn) {
+  auto type = fixed_size_list(item_field(float64()), 2);
+  ASSERT_TRUE(table_->alter_columns({{.path = "text_embedding", .type = type}}));
+  EXPECT_TRUE(table_->add(rows({"two"})));
+  EXPECT_TRUE(table_->update({}, {{"text", "'x'"}}));
+  EXPECT_EQ(table_->count_rows("text_embedding[1] = 1"), 2u);
+}
+
+TEST_F(Embeddings, StandBesideBlobs) {
+  auto blob = field("v", binary(), true, {{"tamber-schema:storage-class", "blob"}});
+  auto columns = schema({field("text", utf8()), blob});
+  auto table = database_->create_table("blobs", columns, {.embeddings = {{.source = "text", .function = "f"}}}).value();
+  ASSERT_TRUE(table->add_columns(schema({field("n", int32())})));
+  columns = schema({field("text", utf8()), blob, field("n", int32())});
+  EXPECT_TRUE(table->add(parse_batch(columns, R"([{"text":"one","v":"a","n":1}])").value()));
+  EXPECT_EQ(to_json(*table->take_offsets({0})), R"([{"text":"one","v":"a","text_embedding":[3.0,1.0],"n":1}])");
+}
+
 TEST_F(Databases, LookForNewVersionsAsOftenAsAsked) {
   auto writer = create(*connect(), "t", R"([{"id":1}])").value();
   auto never = connect()->open_table("t").value();

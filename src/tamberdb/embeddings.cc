@@ -35,6 +35,9 @@ class WithEmbeddings final : public BatchStream {
     if (!batch) return std::nullopt;
     for (const Column& column : columns_) {
       auto values = TRY(compute(*column.function, batch->columns[column.source]));
+      // The column may have got another type since.
+      const TypePtr& type = schema_->fields[column.position.value_or(batch->columns.size())]->type;
+      if (*values->type != *type) values = TRY(cast(values, type));
       if (column.position)
         batch->columns[*column.position] = std::move(values);
       else
@@ -84,7 +87,7 @@ Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
 }
 
 Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
-                             const EmbeddingFunctionRegistry& functions) {
+                             const EmbeddingFunctionRegistry& functions, const Schema* table) {
   if (embeddings.empty()) return rows;
   ArrowSchemaPtr schema = rows.schema();
   ColumnDefinitions definitions(schema->fields.size());
@@ -97,6 +100,8 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
                   fmt::format("rows need `{}`, from which `{}` is computed", embedding.source, embedding.column()));
     auto type = TRY(call_program([&] { return function->output_data_type(); }));
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
+    const Field* column = table ? table->field(embedding.column()) : nullptr;
+    if (column && can_cast(*type, *column->type())) type = column->type();
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});
     definitions.push_back(embedding);

@@ -39,7 +39,7 @@ Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
 // Appends a computed column for each embedding. The new schema contains their definitions.
 Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
-                             const EmbeddingFunctionRegistry& functions);
+                             const EmbeddingFunctionRegistry& functions, const Schema* table = nullptr);
 
 // The embeddings that get stale when a write changes these columns: their source is among them, and they are not.
 // Leaves out embeddings whose function is not registered, with a warning.

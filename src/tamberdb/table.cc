@@ -264,7 +264,8 @@ Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
       auto embeddings = TRY(embeddings_of(*dataset.schema()));
       // An embedding whose source column was dropped is an ordinary column.
       std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
-      insert.emplace(TRY(with_embeddings(TRY(guarded(std::move(rows))), embeddings, *functions_)),
+      insert.emplace(TRY(with_embeddings(TRY(guarded(std::move(rows))), embeddings, *functions_,
+                                         mode == WriteMode::Append ? dataset.schema().get() : nullptr)),
                      InsertOptions{.mode = mode, .progress = guarded(std::move(progress))});
     }
     return insert->into(dataset);
@@ -311,7 +312,7 @@ Result<WriteResult> Table::merge_insert(Rows rows, const MergeInsertOptions& opt
         std::vector<std::string> columns;
         for (const auto& field : sound.schema()->fields) columns.push_back(field->name);
         auto stale = stale_embeddings(*dataset.schema(), columns, *functions_);
-        auto whole = TRY(with_embeddings(std::move(sound), stale, *functions_));
+        auto whole = TRY(with_embeddings(std::move(sound), stale, *functions_, dataset.schema().get()));
         auto merged = TRY(tamber::merge_insert(dataset, std::move(whole), guarded_options));
         result.inserted_rows = merged.inserted;
         result.updated_rows = merged.updated;
@@ -342,8 +343,7 @@ Result<std::vector<IndexSummary>> Table::list_indices() {
 }
 
 Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
-  return reported(
-      [&]() -> Result<std::optional<IndexStatistics>> { return db::index_statistics(TRY(current()), name); });
+  return reported([&] { return read([&](const Dataset& dataset) { return db::index_statistics(dataset, name); }); });
 }
 
 Result<> Table::preload_index(const std::string& name) {

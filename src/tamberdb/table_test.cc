@@ -411,5 +411,72 @@ TEST_F(Tables, GiveSingleRows) {
   EXPECT_EQ(table_->sample(9)->num_rows, 4u);
 }
 
+// Whatever a table lets a program do, it takes rows afterwards, and others can open it.
+TEST_F(Tables, RefuseNamesThatNobodyCouldRead) {
+  const std::string name =
+      "Gr\xf6\xdf"
+      "e";  // Latin-1
+  EXPECT_FALSE(table_->alter_columns({{.path = "name", .new_name = name}}));
+  EXPECT_FALSE(table_->add_columns({{name, "id"}}));
+  EXPECT_FALSE(table_->add_columns(schema({field("n", struct_type({field(name, int32())}))})));
+  EXPECT_FALSE(table_->add_columns(schema({field("n", int32(), true, {{name, ""}})})));
+  EXPECT_FALSE(table_->create_index({.column = "id", .name = name}));
+  EXPECT_FALSE(database_->create_table("new", schema({field(name, int32())})));
+  EXPECT_EQ(table_->version(), 1u);
+}
+
+TEST_F(Tables, KeepAPrimaryKeyThatCantBeNull) {
+  auto columns = schema({field("id", int32(), false, {{"tamber-schema:unenforced-primary-key", "true"}})});
+  auto table = database_->create_table("key", columns).value();
+  EXPECT_FALSE(table->alter_columns({{.path = "id", .nullable = true}}));
+  EXPECT_TRUE(table->add(parse_batch(table->schema().value(), R"([{"id":1}])").value()));
+}
+
+TEST_F(Tables, KeepAColumnBesideBlobs) {
+  auto columns = schema({field("id", int32()), field("v", binary(), true, {{"tamber-schema:storage-class", "blob"}})});
+  auto table = database_->create_table("blobs", columns).value();
+  EXPECT_FALSE(table->drop_columns({"id"}));
+  EXPECT_TRUE(table->add(parse_batch(columns, R"([{"id":1,"v":"a"}])").value()));
+}
+
+TEST_F(Tables, TakeRowsThatLackMembersOfNestedStructs) {
+  auto columns = [](std::vector<ArrowFieldPtr> members) {
+    return schema({field("x", list(item_field(list(item_field(struct_type(std::move(members)))))))});
+  };
+  auto both = columns({field("a", int32()), field("b", int32())});
+  auto table = database_->create_table("nested", parse_batch(both, R"([{"x":[[{"a":1,"b":2}]]}])").value()).value();
+  ASSERT_TRUE(table->add(parse_batch(columns({field("a", int32())}), R"([{"x":[[{"a":3}],[]]}])").value()));
+  ASSERT_TRUE(table->compact_files());
+  EXPECT_EQ(to_json(*table->take_offsets({0, 1})), R"([{"x":[[{"a":1,"b":2}]]},{"x":[[{"a":3,"b":null}],[]]}])");
+}
+
+// Data files have packed structs as a whole.
+TEST_F(Tables, FindNewMembersOfPackedStructsThroughIndexes) {
+  auto packed = [](std::vector<ArrowFieldPtr> members) {
+    return field("p", struct_type(std::move(members)), true, {{"packed", "true"}});
+  };
+  auto p = packed({field("a", int32()), field("b", int32())});
+  auto columns = schema({field("id", int32()), field("n", int32()), p});
+  auto table =
+      database_->create_table("members", parse_batch(columns, R"([{"id":1,"n":1,"p":{"a":1,"b":2}}])").value()).value();
+  auto less = schema({field("id", int32()), packed({field("a", int32())})});
+  EXPECT_FALSE(table->add(parse_batch(less, R"([{"id":2,"p":{"a":1}}])").value()));
+  ASSERT_TRUE(table->create_index({.column = "p.a"}));
+  auto changed = parse_batch(schema({field("id", int32()), p}), R"([{"id":1,"p":{"a":9,"b":2}}])").value();
+  ASSERT_TRUE(table->merge_insert(changed, {.on = {"id"}, .update = true, .insert = false}));
+  EXPECT_EQ(table->count_rows("p.a = 9"), 1u);
+}
+
+TEST_F(Tables, CompactRowsThatCameWithoutAPackedColumn) {
+  auto columns =
+      schema({field("id", int32()), field("p", struct_type({field("a", int32())}), true, {{"packed", "true"}})});
+  auto table = database_->create_table("packed", parse_batch(columns, R"([{"id":1,"p":{"a":1}}])").value()).value();
+  for (int id : {2, 3})
+    ASSERT_TRUE(table->add(parse_batch(schema({field("id", int32())}), fmt::format(R"([{{"id":{}}}])", id)).value()));
+  EXPECT_EQ(error_of(table->compact_files()), "");
+  EXPECT_EQ(error_of(table->update({}, {{"id", "id + 1"}})), "");
+  EXPECT_EQ(table->count_rows("p.a IS NULL"), 2u);
+}
+
 }  // namespace
 }  // namespace tamber::db

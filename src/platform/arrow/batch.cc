@@ -7,8 +7,11 @@
 namespace tamber::platform {
 namespace {
 
-bool is_list_of_structs(const DataType& type) {
-  return is_variable_list(type.id) && type.item()->type->id == TypeId::Struct;
+// Whether both are lists of structs, or lists of such lists.
+bool are_lists_of_structs(const DataType& left, const DataType& right) {
+  if (left.id != right.id || !is_variable_list(left.id)) return false;
+  const DataType &item = *left.item()->type, &other = *right.item()->type;
+  return (item.id == TypeId::Struct && other.id == TypeId::Struct) || are_lists_of_structs(item, other);
 }
 
 TypePtr list_type(TypeId id, ArrowFieldPtr item) { return id == TypeId::List ? list(item) : large_list(item); }
@@ -159,7 +162,9 @@ Result<ArrayPtr> join_lists(const ArrayPtr& left_lists, const ArrayPtr& right_li
   size_t offsets = (left.length + 1) * (left.type->id == TypeId::List ? 4 : 8);
   if (std::memcmp(mine->values.data(), theirs->values.data(), offsets) != 0)
     return fail(kInvalidArgument, "Attempt to merge list struct arrays which do not have same offsets");
-  ArrayPtr items = TRY(join_structs(*mine->children[0], *theirs->children[0]));
+  const ArrayPtr &left_items = mine->children[0], &right_items = theirs->children[0];
+  ArrayPtr items = TRY(left_items->type->id == TypeId::Struct ? join_structs(*left_items, *right_items)
+                                                              : join_lists(left_items, right_items));
   const ArrowField& item = *left.type->item();
   TypePtr type = list_type(left.type->id, field(item.name, items->type, item.nullable));
   return make_list(std::move(type), left.length, mine->values, std::move(items), left.validity);
@@ -176,7 +181,7 @@ Result<Columns> join(const std::vector<ArrowFieldPtr>& left_fields, const std::v
     ArrayPtr both;
     if (other && other->id == type.id && type != *other) {
       if (type.id == TypeId::Struct) both = TRY(join_structs(*left[i], *right[*at]));
-      if (is_list_of_structs(type) && is_list_of_structs(*other)) both = TRY(join_lists(left[i], right[*at]));
+      if (are_lists_of_structs(type, *other)) both = TRY(join_lists(left[i], right[*at]));
     }
     if (both)
       joined.append(joined_field(*left_fields[i], both->type), both);

@@ -87,12 +87,18 @@ class Reader : public ColumnReader {
   // Reads the values, or their positions and sizes if `type` is the type of these.
   static Result<ArrayPtr> read_places_or_blobs(const TypePtr& type, std::span<const PageRows> pages, PageBytes& bytes) {
     const TypePtr places = blob_description_field().type();
-    if (type->id != TypeId::LargeBinary && !same_layout(*type, *places))
+    std::vector<size_t> members;  // a filter may need one of them only
+    for (size_t i = 0; i < places->fields.size() && type->id == TypeId::Struct; ++i)
+      for (const auto& wanted : type->fields)
+        if (wanted->name == places->fields[i]->name && *wanted->type == *places->fields[i]->type) members.push_back(i);
+    if (type->id != TypeId::LargeBinary && (type->id != TypeId::Struct || members.size() != type->fields.size()))
       return damaged("it has large values for a column of type " + type->display());
     auto found = TRY(decode_values(pages, places, bytes));
     if (!found) return nullptr;
     if (type->id == TypeId::LargeBinary) return read_blobs(*found, bytes);
-    return with_validity(*retyped(*found, type), valid_blobs(*found));
+    std::vector<ArrayPtr> children;
+    for (size_t i : members) children.push_back(found->children[i]);
+    return make_struct(type, found->length, std::move(children), valid_blobs(*found));
   }
 
   // Text as older writers stored it: a list column, followed by the column of its bytes.
@@ -207,6 +213,12 @@ bool has_blobs(const Field& field) {
          type != TypeId::LargeList && type != TypeId::Dictionary;
 }
 
+// Packed structs can't, nor structs around them, whose nulls are stored with their members.
+bool can_hold_nulls(const Field& field) {
+  return !is_packed(field) &&
+         (field.type_id() != TypeId::Struct || std::ranges::all_of(field.children, can_hold_nulls));
+}
+
 constinit const FileFormat kFormat{
     .page_type = "/tamber.encodings.ArrayEncoding",
     .check_storable = check_storable,
@@ -215,6 +227,7 @@ constinit const FileFormat kFormat{
     .has_blobs = has_blobs,
     .read = read_columns,
     .write = write_columns,
+    .can_hold_nulls = can_hold_nulls,
     .separates_blobs = true,
 };
 

@@ -350,8 +350,10 @@ void drop_unread_files(std::vector<Fragment>& fragments, const Schema& schema) {
 bool covers_any(const IndexMetadata& index, const Schema& schema, const std::vector<uint32_t>& fields) {
   return std::ranges::any_of(fields, [&](uint32_t id) {
     auto path = schema.path_to(static_cast<int32_t>(id));
-    return std::ranges::any_of(path,
-                               [&](const Field* field) { return std::ranges::count(index.fields, field->id) > 0; });
+    // Data files list packed structs without their members.
+    return std::ranges::any_of(index.fields, [&](int32_t indexed) {
+      return std::ranges::count(path, indexed, &Field::id) > 0 || (!path.empty() && path.back()->find(indexed));
+    });
   });
 }
 

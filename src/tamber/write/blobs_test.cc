@@ -14,8 +14,10 @@
 #include "tamber/dataset/tags.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
+#include "tamber/write/columns.h"
 #include "tamber/write/compact.h"
 #include "tamber/write/delete.h"
+#include "tamber/write/index.h"
 #include "tamber/write/insert.h"
 #include "tamber/write/update.h"
 
@@ -83,6 +85,14 @@ TEST_F(SideTable, GivesTheBlobsOfRowsThatAreAskedFor) {
   Dataset less = delete_rows(table_, "id = 10").value();
   EXPECT_EQ(take(less, {0, 2}), R"([{"id":12,"video":"ccc"}])");
   EXPECT_EQ(take(less, {}), "[]");
+}
+
+// It would be in neither table, and new rows would be refused from then on.
+TEST_F(SideTable, GetsNoNewColumns) {
+  EXPECT_FALSE(
+      add_columns(table_, *schema({field("more", binary(), true, {{std::string(kStorageClassKey), "blob"}})})));
+  Dataset empty = insert("memory:///empty", *stream_of(columns_, {}), {}).value();
+  EXPECT_FALSE(create_index(empty, {.column = "video", .kind = "Inverted"}));
 }
 
 // Every version has its own of the side table, and rows the same ids in both, whoever writes beside whom.

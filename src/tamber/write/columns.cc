@@ -49,7 +49,12 @@ Result<> check_storable(const Dataset& dataset, const Schema& columns) {
 // Appends new fields to the schema. Their ids must be new: those of dropped columns are still in data files.
 Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFieldPtr>& fields) {
   ArrowSchema added{fields};
-  TRY(check_storable(dataset, TRY(Schema::from_arrow(added))));
+  Schema columns = TRY(Schema::from_arrow(added));
+  for (const Field& one : columns.fields)
+    if (one.storage_class != StorageClass::Default)  // the blob table wouldn't have it, and would refuse new rows
+      return fail(kNotSupported,
+                  fmt::format("Column \"{}\" is not a default storage column and cannot yet be added", one.name));
+  TRY(check_storable(dataset, columns));
   Schema merged = TRY(dataset.schema()->merge(added));
   merged.assign_missing_ids(dataset.manifest()->max_field_id());
   TRY(validate_columns(merged));
@@ -355,6 +360,10 @@ Result<Dataset> alter_columns(const Dataset& dataset, std::span<const ColumnChan
     target.id = field->id;
     retyped.insert(table.path_to(field->id)[0]->id);
   }
+  // Rows whose schema has a primary key that may be null are refused, so there would be no more.
+  if (std::ranges::any_of(changes, [](const ColumnChange& change) { return change.nullable == true; }) &&
+      Schema::from_arrow(*table.to_arrow()))
+    TRY(Schema::from_arrow(*changed.to_arrow()));
   if (retyped.empty()) return commit_schema(dataset, std::move(changed));
 
   // Write whole top-level columns, with new field ids, so that old values are never read as new ones.
@@ -399,7 +408,8 @@ Result<Dataset> drop_columns(const Dataset& dataset, std::span<const std::string
         return fail(kNotSupported, fmt::format("\"{}\" lies inside a list and cannot be dropped alone", path));
   }
   Schema left = schema.exclude(TRY(schema.project(paths)));
-  if (left.fields.empty()) return fail(kInvalidInput, "Cannot drop all columns from a dataset");
+  if (left.of_class(StorageClass::Default).fields.empty())
+    return fail(kInvalidInput, "Cannot drop all columns from a dataset");
   return commit_schema(dataset, std::move(left));
 }
 

@@ -7,6 +7,7 @@
 #include "platform/arrow/appender.h"
 #include "platform/base/log.h"
 #include "tamber-encoding/format.h"
+#include "tamber-io/dictionaries.h"
 #include "tamber-linalg/vector_column.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber-table/paths.h"
@@ -242,13 +243,13 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
 Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment) {
   std::vector<int32_t> missing;
   const FileFormat& format = *TRY(dataset.file_format());
-  if (format.can_omit_columns) return missing;
   for (const Field& field : dataset.schema()->fields) {
+    if (field.nullable ? format.can_hold_nulls(field) : format.can_omit_columns) continue;
     auto ids = Schema{{field}}.field_ids();
     bool stored = std::ranges::any_of(fragment.files, [&](const DataFile& file) {
       return std::ranges::find_first_of(file.fields, ids) != file.fields.end();
     });
-    if (!stored && !(field.nullable && format.can_hold_nulls(field))) missing.push_back(field.id);
+    if (!stored) missing.push_back(field.id);
   }
   return missing;
 }
@@ -266,6 +267,8 @@ Result<NewRows> write_rows(const Dataset::Place& table, const Schema& schema, Ba
                    {}};
   Schema others = schema.of_class(StorageClass::Default);
   if (others.fields.empty()) return fail(kNotSupported, "a table needs a column beside those of storage class blob");
+  if (TRY(find_format(version))->shares_dictionaries && has_dictionaries(blobs))
+    return fail(kNotSupported, "dictionaries of storage class blob cannot be stored in files of version 0.x");
   auto writer = TRY(FragmentWriter::create(*table.store, table.base, others, version, limits, progress));
   auto side = TRY(FragmentWriter::create(*table.store, table.blobs()->base, blobs, version, limits));
   // Each writer takes its own columns, by name.

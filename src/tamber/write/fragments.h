@@ -40,7 +40,8 @@ Result<std::vector<Fragment>> write_fragments(const ObjectStore& store, const St
                                               Schema* written = nullptr, const OnProgress& progress = {});
 
 // Ids of the columns that no file of the fragment has, and whose nulls can't be written either: files of version 0.x
-// store nulls of few types only. Rows that were added without such a column have to stay in files without it.
+// store nulls of few types only, and those of version 2.0 none of packed structs. Rows that were added without such a
+// column have to stay in files without it.
 Result<std::vector<int32_t>> missing_columns(const Dataset& dataset, const Fragment& fragment);
 
 // Like write_fragments(), but columns of storage class blob go into the side table for blobs.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/compute.h"
+#include "platform/arrow/utf8.h"
 #include "platform/base/log.h"
 #include "platform/engine/project.h"
 #include "platform/runtime/concurrent.h"
@@ -342,8 +343,12 @@ Result<decltype(VectorParams::precomputed_partitions)> read_partitions(const std
 Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request) {
   const Field* field = dataset.schema()->field(request.column);
   if (!field) return fail(kIndexError, fmt::format("CreateIndex: column '{}' does not exist", request.column));
+  if (dataset.schema()->path_to(field->id)[0]->storage_class != StorageClass::Default)
+    return fail(kNotSupported,
+                fmt::format("Column \"{}\" is not a default storage column and cannot yet be indexed", request.column));
   std::string name = request.name.value_or(request.column + "_idx");
   if (name == kFragmentReuseIndex) return fail(kIndexError, fmt::format("The index name '{}' is reserved", name));
+  if (!is_utf8(name)) return fail(kIndexError, "The name of an index must be UTF-8");
   for (const IndexMetadata& other : *dataset.indices()) {
     if (other.name != name) continue;
     if (other.fields != std::vector{field->id})

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <unordered_set>
+
 #include "platform/base/log.h"
 #include "platform/store/url.h"
 #include "tamber-core/projection.h"
@@ -41,6 +43,26 @@ class Borrowed final : public BatchStream {
  private:
   BatchStream& rows_;
 };
+
+// Null structs are stored as nulls of their members.
+bool holds_nulls(const Field& field, const FileFormat& format) {
+  if (field.type_id() != TypeId::Struct || format.is_packed(field)) return format.can_hold_nulls(field);
+  return std::ranges::all_of(field.children, [&](const Field& member) { return holds_nulls(member, format); });
+}
+
+// Rows may lack members of structs if files can hold their nulls. Otherwise they could never be updated or compacted.
+Result<> check_members(const Schema& given, const Schema& table, const FileFormat& format) {
+  auto ids = given.field_ids();
+  std::unordered_set<int32_t> known(ids.begin(), ids.end());
+  for (const Field* field : table.all_fields()) {
+    if (known.contains(field->id) || !known.contains(field->parent_id)) continue;
+    if (format.is_packed(*table.field(field->parent_id)) || !holds_nulls(*field, format))
+      return fail(kSchemaMismatch,
+                  fmt::format("`{}` lacks its member `{}`, which cannot be null in files of this table",
+                              table.field(field->parent_id)->name, field->name));
+  }
+  return {};
+}
 
 // The operation on the blob table when a table is created or overwritten; nullopt without blob columns.
 std::optional<Operation> new_blobs(const Schema& schema, std::vector<Fragment> fragments) {
@@ -149,9 +171,11 @@ Result<Dataset> Insert::into(const Dataset& table) {
     // must have the same rows.
     bool has_blobs = !table.schema()->of_class(StorageClass::Blob).fields.empty();
     TRY(data.check_compatible(*table.schema(), {.allow_missing_if_nullable = !has_blobs,
-                                                .ignore_field_order = !has_blobs,
+                                                .ignore_field_order = true,
                                                 .nullability = SchemaCompareOptions::Nullability::Ignore}));
-    NewRows written = TRY(write(table.place(), TRY(table.schema()->project(data)), version));
+    Schema given = TRY(table.schema()->project(data));
+    TRY(check_members(given, *table.schema(), *TRY(table.file_format())));
+    NewRows written = TRY(write(table.place(), given, version));
     transaction.operation = op::Append{std::move(written.fragments)};
     if (has_blobs) transaction.blobs = op::Append{std::move(written.blobs)};
   } else {

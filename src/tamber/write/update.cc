@@ -66,13 +66,15 @@ class CapturingStream final : public BatchStream {
   RowsToDelete& rows_;
 };
 
-// Fragments whose rows can go into the same new files. All of them, except in tables of version 0.x.
+// Fragments whose rows can go into the same new files. All of them, unless some lack a column that can't be null there.
 struct FragmentGroup {
   std::vector<int32_t> missing;  // see missing_columns()
   FragmentList fragments;        // null: all
 };
 Result<std::vector<FragmentGroup>> group_fragments(const Dataset& dataset) {
-  if (TRY(dataset.file_format())->can_omit_columns) return std::vector<FragmentGroup>(1);
+  const FileFormat& format = *TRY(dataset.file_format());
+  if (format.can_omit_columns && std::ranges::all_of(dataset.schema()->fields, format.can_hold_nulls))
+    return std::vector<FragmentGroup>(1);
   std::map<std::vector<int32_t>, std::vector<Fragment>> by_missing;
   for (const Fragment& fragment : *dataset.manifest()->fragments)
     by_missing[TRY(missing_columns(dataset, fragment))].push_back(fragment);
