@@ -431,6 +431,18 @@ TEST_F(Embeddings, GetTheTypeOfTheirColumn) {
   EXPECT_EQ(table_->count_rows("text_embedding[1] = 1"), 2u);
 }
 
+// Also if nobody has registered a function for the new vectors.
+TEST_F(Embeddings, MayBeMadeAnewWithOtherVectors) {
+  ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
+  auto vector = field("text_embedding", fixed_size_list(item_field(float32()), 3));
+  ASSERT_TRUE(table_->add_columns(schema({vector})));
+  auto own = parse_batch(schema({field("text", utf8()), vector}), R"([{"text":"x","text_embedding":[1,2,3]}])").value();
+  EXPECT_TRUE(table_->add(own));
+  EXPECT_TRUE(table_->merge_insert(own, {.on = {"text"}, .update = true}));
+  EXPECT_FALSE(table_->add(rows({"without"})));
+  EXPECT_EQ(table_->count_rows("text_embedding[3] = 3"), 1u);
+}
+
 TEST_F(Embeddings, StandBesideBlobs) {
   auto blob = field("v", binary(), true, {{"tamber-schema:storage-class", "blob"}});
   auto columns = schema({field("text", utf8()), blob});

@@ -101,7 +101,11 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
     auto type = TRY(call_program([&] { return function->output_data_type(); }));
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     const Field* column = table ? table->field(embedding.column()) : nullptr;
-    if (column && can_cast(*type, *column->type())) type = column->type();
+    // Vectors can be cast to text, too, but aren't meant to.
+    if (column && is_text(column->type_id()) == is_text(type->id) && can_cast(*type, *column->type()))
+      type = column->type();
+    else if (column && schema->index_of(embedding.column()))
+      continue;  // the column was dropped and made anew for other vectors, which the rows bring
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});
     definitions.push_back(embedding);
