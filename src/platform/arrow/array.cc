@@ -113,6 +113,13 @@ Bitmap copy_bits(const Bitmap& bits) {
   return std::move(copy).finish();
 }
 
+// Offsets like "+05:30" are also written without the colon.
+bool same_zone(std::optional<std::string> left, std::optional<std::string> right) {
+  for (auto* zone : {&left, &right})
+    if (*zone) std::erase(**zone, ':');
+  return left == right;
+}
+
 }  // namespace
 
 bool equal_rows(const Array& a, size_t i, const Array& b, size_t j) {
@@ -274,8 +281,9 @@ ArrayPtr retyped(const Array& array, const TypePtr& type) {
 
 bool same_layout(const DataType& left, const DataType& right) {
   if (left.id != right.id || left.unit != right.unit || left.size != right.size || left.precision != right.precision ||
-      left.scale != right.scale || left.timezone != right.timezone || left.fields.size() != right.fields.size())
+      left.scale != right.scale || left.fields.size() != right.fields.size())
     return false;
+  if (left.timezone != right.timezone && !same_zone(left.timezone, right.timezone)) return false;
   for (size_t i = 0; i < left.fields.size(); ++i)
     if (!same_layout(*left.fields[i]->type, *right.fields[i]->type)) return false;
   return !left.key || (*left.key == *right.key && same_layout(*left.value, *right.value));

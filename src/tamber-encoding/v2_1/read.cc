@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/base/unicode.h"
 #include "tamber-core/protobuf.h"
@@ -21,6 +22,11 @@ struct Nested {
   ArrayPtr array;
   LevelReader levels;
 };
+
+// Whether the file has any of its values: all members of a struct may be in other files, or in none.
+bool has_values(const Field& field) {
+  return field.children.empty() ? field.type_id() != TypeId::Struct : std::ranges::any_of(field.children, has_values);
+}
 
 std::vector<const Field*> find_columns(const Schema& schema) {
   std::vector<const Field*> columns, todo;
@@ -49,8 +55,8 @@ class Reader : public ColumnReader {
 
   Result<ArrayPtr> read(const Field& field, const TypePtr& type, std::span<const RowRange> rows,
                         const FieldColumns& columns, PageBytes& bytes) const override {
-    // All members are in other files, which also have the nulls of the struct.
-    if (type->id == TypeId::Struct && field.children.empty()) return make_struct(type, count_rows(rows), {});
+    // Other files also have the nulls of such a struct.
+    if (!has_values(field)) return make_missing(type, count_rows(rows));
     auto nested = TRY(read_nested(field, type, rows, columns, bytes, {}));
     if (!nested) return nullptr;
     if (nested->array->length != count_rows(rows)) return damaged("a column has other rows than its pages say");
@@ -84,14 +90,18 @@ class Reader : public ColumnReader {
     std::vector<ArrayPtr> members;
     bool complete = true;
     for (size_t i = 0; i < field.children.size(); ++i) {
+      members.push_back(nullptr);
+      if (!has_values(field.children[i])) continue;
       auto member = TRY(read_nested(field.children[i], type->fields[i]->type, rows, columns, bytes, around));
       complete &= member.has_value();
       if (!complete) continue;
-      members.push_back(member->array);
+      members[i] = member->array;
       if (!first) first = std::move(member);
     }
     if (!complete) return std::nullopt;
     if (!first) return damaged("a struct without members");
+    for (size_t i = 0; i < members.size(); ++i)
+      if (!members[i]) members[i] = make_missing(type->fields[i]->type, first->array->length);
     first->array = TRY(lists ? make_lists(type, std::move(members[0]), first->levels)
                              : make_members(type, std::move(members), first->levels));
     return first;

@@ -147,6 +147,9 @@ class Writer : public ColumnWriter {
 
 Result<> check_storable(const Schema& schema) {
   for (const Field* field : schema.all_fields()) {
+    if (byte_width(*field->type()) == 0)
+      return fail(kNotSupported,
+                  fmt::format("column \"{}\": {} cannot be stored", field->name, field->type()->display()));
     if (field->type_id() != TypeId::Struct) continue;
     // The nulls of a struct are stored with its members.
     if (field->children.empty())

@@ -89,6 +89,40 @@ TEST(Insert, FindsColumnsByName) {
             R"({"id":9,"s":null,"p":{"x":null,"y":7}}])");
 }
 
+// A filter may need just the member that some files lack.
+TEST(Insert, MayLackMembersOfNestedStructs) {
+  auto columns = [](std::vector<ArrowFieldPtr> members) {
+    auto inner = field("q", struct_type(std::move(members)));
+    return schema({field("p", struct_type({field("n", int32()), inner})), field("l", list(item_field(inner->type)))});
+  };
+  auto all = columns({field("x", int32()), field("y", int32())}), less = columns({field("x", int32())});
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto stream =
+        stream_of(all, {parse_batch(all, R"([{"p":{"n":1,"q":{"x":2,"y":3}},"l":[{"x":4,"y":5}]}])").value()});
+    Dataset table = insert("memory:///members", *stream, {.mode = WriteMode::Overwrite, .version = version}).value();
+    table = add(table, less, R"([{"p":{"n":6,"q":{"x":7}},"l":[{"x":8}]},{"p":null,"l":null}])").value();
+    auto count = [&](const char* filter) { return Scanner{.dataset = table, .filter = filter}.count(); };
+    EXPECT_EQ(count("p.q.y IS NULL"), 2u) << to_text(version);
+    EXPECT_EQ(count("p.n = 6 AND p.q.y IS NULL"), 1u) << to_text(version);
+    EXPECT_EQ(read(table, {{"p.q.y"}}), R"([{"p.q.y":3},{"p.q.y":null},{"p.q.y":null}])");
+  }
+}
+
+TEST(Insert, FillsEmptyTablesWithRowsOfTheirType) {
+  for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1})
+    for (const TypePtr& type : {timestamp(TimeUnit::Second, "+0530"), fixed_size_binary(0)}) {
+      auto column = schema({field("x", type)});
+      auto empty =
+          insert("memory:///empty", *stream_of(column, {}), {.mode = WriteMode::Overwrite, .version = version});
+      // Version 2.1 has no encoding for values without bytes.
+      EXPECT_EQ(empty.has_value(), version != FileVersion::V2_1 || type->id == TypeId::Timestamp) << read(empty);
+      RecordBatch row{column, 1, {with_validity(*make_nulls(type, 1), {})}};
+      if (empty) {
+        EXPECT_TRUE(insert(*empty, *stream_of(column, {row}), {.mode = WriteMode::Append})) << type->display();
+      }
+    }
+}
+
 TEST(Insert, LeavesOutStructsAsIfTheyWereNull) {
   Dataset table = add(make_table(), schema({field("id", int32())}), R"([{"id":9}])").value();
   table = add(table, columns(), R"([{"id":9,"p":null}])").value();
