@@ -450,6 +450,23 @@ TEST_F(Tables, TakeRowsThatLackMembersOfNestedStructs) {
   EXPECT_EQ(to_json(*table->take_offsets({0, 1})), R"([{"x":[[{"a":1,"b":2}]]},{"x":[[{"a":3,"b":null}],[]]}])");
 }
 
+// One batch can't hold more than 128 of them.
+TEST_F(Tables, FindAllValuesOfADictionaryWithSmallKeys) {
+  auto columns =
+      schema({field("word", dictionary(int8(), utf8())), field("at", fixed_size_list(item_field(float32()), 1))});
+  auto table = database_->create_table("words", columns).value();
+  for (int first : {0, 100}) {
+    std::string json;
+    for (int i = first; i < first + 100; ++i)
+      json += fmt::format(R"({}{{"word":"w{}","at":[{}]}})", json.empty() ? "[" : ",", i, i);
+    ASSERT_TRUE(table->add(parse_batch(columns, json + "]").value()));
+  }
+  auto found = table->find({.limit = 200, .query_vectors = {{0}}});
+  ASSERT_TRUE(found) << error_of(found);
+  EXPECT_EQ(found->num_rows(), 200u);
+  EXPECT_EQ(to_json(*found->batches.back().slice(found->batches.back().num_rows - 1, 1).columns[0]), R"(["w199"])");
+}
+
 // Data files have packed structs as a whole.
 TEST_F(Tables, FindNewMembersOfPackedStructsThroughIndexes) {
   auto packed = [](std::vector<ArrowFieldPtr> members) {

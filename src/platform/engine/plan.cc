@@ -232,7 +232,8 @@ struct PartReader {
   Result<BatchStep> operator()() {
     size_t count = std::min(at_once, end - at);
     auto batch = read(at, count);
-    while (!batch && batch.error().is(kBatchTooLarge) && count > 1) {
+    auto is_too_large = [&] { return batch.error().is(kBatchTooLarge) || batch.error().is(kKeyOverflow); };
+    while (!batch && is_too_large() && count > 1) {
       count = at_once = count / 2;
       batch = read(at, count);
     }

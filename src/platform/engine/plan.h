@@ -87,8 +87,8 @@ BatchTasksPtr map_tasks(BatchTasksPtr tasks, MapBatch map);
 BatchTasksPtr chain_tasks(std::vector<BatchTasksPtr> sources);
 
 // Reads `rows` rows, count of them from `begin` on with each call: all at once or, where that fails with
-// kBatchTooLarge, in several batches of half as many, a quarter, and so on. After some that fit, it tries twice as many
-// again.
+// kBatchTooLarge or kKeyOverflow, in several batches of half as many, a quarter, and so on. After some that fit, it
+// tries twice as many again.
 using ReadRows = std::move_only_function<Result<RecordBatch>(size_t begin, size_t count)>;
 BatchWork read_in_parts(size_t rows, ReadRows read);
 
