@@ -171,6 +171,9 @@ Result<> check_readable_by_others(const Schema& schema) {
   if (!are_texts(schema.metadata)) return fail(kSchemaError, "A key of the metadata is not UTF-8");
   for (const Field* field : schema.all_fields()) {
     if (!are_texts(field->metadata)) return fail(kSchemaError, "A key of the metadata is not UTF-8");
+    if (auto name = field->metadata.find(kExtensionNameKey);
+        name != field->metadata.end() && !platform::is_utf8(name->second))
+      return fail(kSchemaError, fmt::format("The extension type of column {} is not UTF-8", field->name));
     TypePtr type = field->type();
     std::string values = type->id == TypeId::Dictionary ? TRY(logical_type(*type->value)) : "";
     if (std::ranges::count(values, ':') > 0)

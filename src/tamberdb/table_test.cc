@@ -420,6 +420,7 @@ TEST_F(Tables, RefuseNamesThatNobodyCouldRead) {
   EXPECT_FALSE(table_->add_columns({{name, "id"}}));
   EXPECT_FALSE(table_->add_columns(schema({field("n", struct_type({field(name, int32())}))})));
   EXPECT_FALSE(table_->add_columns(schema({field("n", int32(), true, {{name, ""}})})));
+  EXPECT_FALSE(table_->add_columns(schema({field("n", int32(), true, {{"ARROW:extension:name", name}})})));
   EXPECT_FALSE(table_->create_index({.column = "id", .name = name}));
   EXPECT_FALSE(database_->create_table("new", schema({field(name, int32())})));
   EXPECT_EQ(table_->version(), 1u);
