@@ -87,12 +87,14 @@ class Cleanup {
     VersionCount count{.all = versions.size()};
     std::erase_if(versions, [&](ManifestName name) { return is_tagged(name.version); });
     std::ranges::sort(versions, {}, &ManifestName::version);
-    for (uint64_t end = versions.size(), next = 0; next < end; next = (count.old + end) / 2) {
+    for (uint64_t begin = 0, end = versions.size(), next = 0; next < end; next = (begin + end) / 2) {
       auto [version, scheme] = versions[next];
       auto summary = read_manifest_summary(store_, manifest_path(dataset_.base(), version, scheme));
       if (!summary && !summary.error().is(kNotFound)) return std::unexpected(std::move(summary).error());
       if (!summary || is_old(version, summary->timestamp))
-        count.old = next + 1;
+        count.old = begin = next + 1;
+      else if (Time(std::chrono::nanoseconds(summary->timestamp)) > started_)
+        begin = next + 1;  // the clock was ahead then, so those after it may be old
       else
         end = next;
     }

@@ -175,6 +175,9 @@ TEST_F(Cleanup, GoesByAgeAndSparesWhatComesAfterTheHandle) {
   };
   EXPECT_EQ(counted(table, days(20)), "0 of 6");
   EXPECT_EQ(counted(table, days(7)), "3 of 6");
+  make_older(table, 1, -days(100));  // the clock was ahead
+  EXPECT_EQ(counted(table, days(7)), "3 of 6");
+  make_older(table, 1, days(100));
   EXPECT_EQ(counted(table, days(0)), "5 of 6");
   EXPECT_EQ(counted(second, days(7)), "1 of 2");
 
