@@ -32,6 +32,17 @@ for (const [name, start] of Object.entries(stores)) {
     await tamber.databaseDropTable.call(database, 'planets');
     assert.deepStrictEqual(await tamber.databaseTableNames.call(other), []);
     await assert.rejects(tamber.databaseOpenTable.call(other, 'planets'), /planets/);
+
+    // Blobs are in a table of their own, which goes with it. Without the manifest store, its entries are left.
+    const plain = await tamber.databaseNew(uri.replace(/\+ddb|\?.*/g, ''), options);
+    const blob = new arrow.Field('map', new arrow.Binary(), true, new Map([['tamber-schema:storage-class', 'blob']]));
+    const schema = new arrow.Schema([new arrow.Field('name', new arrow.Utf8(), true), blob]);
+    for (const [name, dropping] of [['Earth', database], ['Mars', plain], ['Venus', database]]) {
+      const columns = { name: arrow.vectorFromArray([name], new arrow.Utf8()), map: arrow.vectorFromArray([Buffer.from(name)], blob.type) };
+      const maps = await createTable(await tamber.databaseNew(uri, options), 'maps', new arrow.Table(schema, columns));
+      assert.deepStrictEqual(await search(maps, { _select: ['name'] }), [{ name }]);
+      await tamber.databaseDropTable.call(dropping, 'maps');
+    }
   });
 }
 

@@ -399,7 +399,8 @@ Result<> Versions::withdraw(const ManifestLocation& version) const {
 
 Result<> Versions::drop() const {
   auto* manifest_store = store_->manifest_store();
-  if (manifest_store) TRY(manifest_store->remove_all(base_.text()));
+  if (manifest_store)  // the blob table has entries of its own
+    for (const StorePath& table : {base_, blobs_folder(base_)}) TRY(manifest_store->remove_all(table.text()));
   if (!store_->traits().remote) {
     // On disk the folder is moved away first, so writers can't interfere.
     std::optional<ExclusiveVersions> alone;

@@ -316,6 +316,7 @@ Result<Dataset> add_blobs(const Dataset& newest, const Operation& blobs, const C
 // Creates the blob table of a new table.
 Result<uint64_t> create_blobs(const Dataset::Place& table, const Operation& blobs, const CommitOptions& options) {
   auto place = table.blobs();
+  if (place->store->manifest_store()) TRY(place->versions.exist());  // forgets the entries of a dropped table
   Transaction transaction{0, blobs};
   VersionOptions version{.storage_version = options.storage_version, .stable_row_ids = true};
   auto folder = TRY(place->versions.create_folder());
