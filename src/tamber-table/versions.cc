@@ -189,8 +189,10 @@ Result<ManifestLocation> Versions::find(uint64_t version, NamingScheme scheme) c
   auto* manifest_store = store_->manifest_store();
   if (!manifest_store) return find_in_store(version, scheme);
   if (auto entry = TRY(manifest_store->find(base_.text(), version))) return complete(*std::move(entry));
-  // Published by a writer without the manifest store: add it there.
+  // Published by a writer without the manifest store: add it there, unless it would hide a newer one.
   auto location = TRY(find_in_store(version, scheme));
+  auto newest = latest();
+  if (newest ? newest->version > version : !newest.error().is(kNotFound)) return location;
   auto told = manifest_store->insert(base_.text(), {version, location.path, location.size, location.etag});
   if (!told)
     log_warning(log_target::kManifestStore, "could not update external manifest store during load, with error: {}",

@@ -413,6 +413,13 @@ TEST_P(WithoutManifestStore, AWriteWhoseFateIsUnknownSaysSo) {
   EXPECT_EQ(contents(append(open().value(), "c").value()), "a b c");
 }
 
+TEST_P(WithoutManifestStore, ATableThatGetsAManifestStoreKeepsItsNewestVersion) {
+  ASSERT_TRUE(append(create("a").value(), "b"));
+  auto place = place_with(std::make_shared<MemoryManifestStore>());
+  ASSERT_TRUE(place->versions.find(1));
+  EXPECT_EQ(contents(Dataset::load_latest(place).value()), "a b");
+}
+
 // Anything beside anything else. What is left must be whole, have each row that was promised since the last drop, and
 // keep nobody from making a new table.
 TEST_P(InBucket, WhateverMeets) {
