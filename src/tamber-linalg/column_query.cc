@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "platform/arrow/builder.h"
 #include "tamber-linalg/vector_column.h"
@@ -31,18 +33,20 @@ Bitmap ColumnQuery::distances(const Array& column, float* distances) const {
     return column.validity;
   }
   auto offsets = column.offsets<int32_t>();
-  const uint8_t* items = column.children[0]->children[0]->values.data();
+  const Array& vectors = *column.children[0];
   ValidityBuilder validity;
   for (size_t row = 0; row < column.length; ++row) {
-    auto count = static_cast<size_t>(offsets[row + 1] - offsets[row]);
-    bool valid = count > 0 && column.is_valid(row);
-    distances[row] = valid ? distance_to_list(items + offsets[row] * first.vector_bytes(), count) : 0;
+    size_t begin = offsets[row], end = offsets[row + 1];
+    bool valid = column.is_valid(row) &&
+                 std::ranges::any_of(std::views::iota(begin, end), [&](size_t i) { return vectors.is_valid(i); });
+    distances[row] = valid ? distance_to_list(vectors, begin, end - begin) : 0;
     validity.append(valid);
   }
   return std::move(validity).finish();
 }
 
-float ColumnQuery::distance_to_list(const uint8_t* vectors, size_t count) const {
+float ColumnQuery::distance_to_list(const Array& list, size_t begin, size_t count) const {
+  const uint8_t* vectors = list.children[0]->values.data() + begin * vectors_[0].vector_bytes();
   float sum = 0;
   for (const QueryVector& vector : vectors_) {
     float some[64], best = NAN;
@@ -50,6 +54,7 @@ float ColumnQuery::distance_to_list(const uint8_t* vectors, size_t count) const 
       size_t part = std::min(count - at, std::size(some));
       vector.distances(vectors + at * vector.vector_bytes(), part, some);
       for (size_t i = 0; i < part; ++i) {
+        if (list.is_null(begin + at + i)) continue;
         float similarity = type_ == DistanceType::Hamming ? -some[i] : 1 - some[i];
         // The similarity with a vector of zeros is NaN: any other is better.
         if (std::isnan(best) || similarity > best) best = similarity;

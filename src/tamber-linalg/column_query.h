@@ -23,11 +23,11 @@ class ColumnQuery {
   DistanceType distance_type() const { return type_; }
 
   // Writes one distance per row, also for nulls; `distances` must have room for all rows. Returns which rows have a
-  // distance: those that are not null and, for lists, not empty.
+  // distance: those that are not null and, for lists, have a vector that is not null.
   Bitmap distances(const Array& column, float* distances) const;
 
  private:
-  float distance_to_list(const uint8_t* vectors, size_t count) const;
+  float distance_to_list(const Array& list, size_t begin, size_t count) const;
 
   ColumnQuery() = default;
 

@@ -209,6 +209,7 @@ TEST(ColumnQuery, GivesEachRowADistance) {
   auto lists = [](TypePtr item) { return list(item_field(vectors(std::move(item), 2))); };
   EXPECT_EQ(distances(DistanceType::Dot, lists(float32()), "[[[1, 0]], null, [], [[0, 0], [3, 1]]]", "[1, 0, 1, 0]"),
             "[-1.0,null,null,-5.0]");
+  EXPECT_EQ(distances(DistanceType::Dot, lists(float32()), "[[null, [-1, 0]], [null]]", "[1, 0]"), "[2.0,null]");
   EXPECT_EQ(distances(DistanceType::L2, lists(float64()), "[[[1, 1], [5, 5]]]", "[1, 1, 5, 4]"), "[0.0]");
   EXPECT_EQ(distances(DistanceType::Cosine, lists(float32()), "[[[0, 0], [2, 0]]]", "[1, 0]"), "[0.0]");
   EXPECT_EQ(distances(DistanceType::Hamming, lists(uint8()), "[[[0, 1], [255, 0]]]", "[0, 0, 255, 1]"), "[2.0]");
