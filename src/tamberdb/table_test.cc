@@ -468,6 +468,32 @@ TEST_F(Tables, FindAllValuesOfADictionaryWithSmallKeys) {
   EXPECT_EQ(to_json(*found->batches.back().slice(found->batches.back().num_rows - 1, 1).columns[0]), R"(["w199"])");
 }
 
+// Files of version 2.1 have only the innermost fields.
+TEST_F(Tables, ReadStructsWhoseStoredMembersAreGone) {
+  ConnectOptions options{.store = {.storage_options = {{"new_table_data_storage_version", "2.1"}}}};
+  auto database = Database::connect("memory:///", options).value();
+  auto columns = [](std::vector<ArrowFieldPtr> members) {
+    return schema({field("p", struct_type(std::move(members)), false)});
+  };
+  auto both = columns({field("a", int32()), field("b", int32())});
+  auto table = database->create_table("t", parse_batch(both, R"([{"p":{"a":1,"b":2}}])").value()).value();
+  ASSERT_TRUE(table->add(parse_batch(columns({field("a", int32())}), R"([{"p":{"a":3}}])").value()));
+  ASSERT_TRUE(table->drop_columns({"p.a"}));
+  auto rows = table->take_offsets({0, 1});
+  ASSERT_TRUE(rows) << error_of(rows);
+  EXPECT_EQ(to_json(*rows), R"([{"p":{"b":2}},{"p":{"b":null}}])");
+
+  // A null struct in it stays null as a whole.
+  auto inner = [&](std::vector<ArrowFieldPtr> members) {
+    members.push_back(field("y", int32(), false));
+    return columns({field("q", struct_type(std::move(members)))});
+  };
+  both = inner({field("x", int32())});
+  table = database->create_table("inner", parse_batch(both, R"([{"p":{"q":{"x":1,"y":2}}}])").value()).value();
+  ASSERT_TRUE(table->add(parse_batch(inner({}), R"([{"p":{"q":null}}])").value()));
+  EXPECT_EQ(error_of(table->compact_files()), "");
+}
+
 // Data files have packed structs as a whole.
 TEST_F(Tables, FindNewMembersOfPackedStructsThroughIndexes) {
   auto packed = [](std::vector<ArrowFieldPtr> members) {

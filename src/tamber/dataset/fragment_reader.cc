@@ -92,6 +92,14 @@ std::optional<Schema> missing_columns(const Schema& projection, const std::vecto
   return projection.project(missing);
 }
 
+// Nulls, also for a struct that can't be null: then its members are.
+ArrayPtr nulls_of(const ArrowField& field, size_t num_rows) {
+  if (field.nullable || field.type->id != TypeId::Struct) return make_nulls(field.type, num_rows);
+  std::vector<ArrayPtr> members;
+  for (const auto& member : field.type->fields) members.push_back(nulls_of(*member, num_rows));
+  return make_struct(field.type, num_rows, std::move(members));
+}
+
 // Row addresses have 32 bits for the fragment and 32 for the row.
 constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max();
 
@@ -125,7 +133,7 @@ struct FragmentReader::State {
     if (missing) {
       std::vector<ArrayPtr> nulls;
       for (auto& field : missing->fields)
-        nulls.push_back(null_structs ? make_nulls(field->type, num_rows) : make_missing(field->type, num_rows));
+        nulls.push_back(null_structs ? nulls_of(*field, num_rows) : make_missing(field->type, num_rows));
       RecordBatch rest{missing, num_rows, std::move(nulls)};
       batch = batch ? TRY(merge(*batch, rest)) : std::move(rest);
     }
