@@ -34,6 +34,9 @@ test('rows go in, change and come out', async (t) => {
 
   await tamber.tableAdd.call(table, ipc(items), 'overwrite');
   assert.deepEqual(await search(table), items);
+  await tamber.tableAdd.call(table, ipc([]), 'overwrite');
+  assert.deepEqual(await search(table), []);
+  assert.deepEqual(await search(await addRows(table, items)), items);
 });
 
 test('rows replace those with the same key, or are added', async (t) => {
