@@ -5,6 +5,7 @@
 
 #include "platform/arrow/appender.h"
 #include "platform/arrow/compute.h"
+#include "platform/arrow/dictionaries.h"
 
 namespace tamber::platform {
 namespace {
@@ -327,10 +328,17 @@ Result<ArrayPtr> concat(std::span<const ArrayPtr> arrays) {
     if (*array->type != *arrays[0]->type) return differing_types(*arrays[0]->type, *array->type);
     rows += array->length;
   }
-  ColumnAppender out(arrays[0]->type);
-  out.reserve(rows);
-  for (const auto& array : arrays) TRY(out.append(*array, 0, array->length));
-  return std::move(out).finish();
+  auto join = [&](std::span<const ArrayPtr> parts) -> Result<ArrayPtr> {
+    ColumnAppender out(parts[0]->type);
+    out.reserve(rows);
+    for (const auto& part : parts) TRY(out.append(*part, 0, part->length));
+    return std::move(out).finish();
+  };
+  auto joined = join(arrays);
+  // The keys may be wide enough for the entries in use.
+  if (!joined && joined.error().is(kKeyOverflow))
+    return join(TRY(compact_dictionaries({arrays.begin(), arrays.end()})));
+  return joined;
 }
 
 Result<RecordBatch> concat(const ArrowSchemaPtr& schema, std::span<const RecordBatch> batches) {
@@ -368,7 +376,14 @@ Result<ArrayPtr> interleave(std::span<const ArrayPtr> arrays, std::span<const Ro
   for (size_t i = 0; i < rows.size();) {
     size_t end = i + 1;
     while (end < rows.size() && rows[end].array == rows[i].array && rows[end].row == rows[end - 1].row + 1) ++end;
-    TRY(out.append(*arrays[rows[i].array], rows[i].row, end - i));
+    auto appended = out.append(*arrays[rows[i].array], rows[i].row, end - i);
+    if (!appended && appended.error().is(kKeyOverflow)) {
+      // Merged dictionaries keep entries that none of these rows uses. concat() can do without them.
+      std::vector<ArrayPtr> parts;
+      for (RowRef row : rows) parts.push_back(arrays[row.array]->slice(row.row, 1));
+      return concat(parts);
+    }
+    TRY(std::move(appended));
     i = end;
   }
   return std::move(out).finish();

@@ -114,6 +114,13 @@ TEST(Select, DictionariesAreMergedByValue) {
   auto overflow = concat({{full(many), full(more)}});
   ASSERT_FALSE(overflow);
   EXPECT_TRUE(overflow.error().is(kKeyOverflow));
+  // Only the entries in use need keys.
+  many.resize(128);
+  more.resize(128);
+  std::vector<ArrayPtr> both = {full(many), full(more)};
+  EXPECT_EQ(to_json(**interleave(both, {{{1, 7}, {0, 8}, {0, 9}}})), R"(["y7","x8","x9"])");
+  for (ArrayPtr& one : both) one = one->slice(99, 1);
+  EXPECT_EQ(to_json(**concat(both)), R"(["x99","y99"])");
 }
 
 // Search results mix rows of several files, so large dictionaries alternate.
