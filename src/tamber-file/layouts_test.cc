@@ -105,6 +105,12 @@ TEST(Layouts, WideValues) {
   for (int i = 0; i <= 10; ++i) offsets.push_back(i * 5);
   expect_back(make_list(list(item_field(vectors)), 10, Buffer::adopt(offsets), nulls));
 
+  // These have no place for the validity of items, which null vectors don't need.
+  BitmapBuilder bits;
+  bits.append(3001, true);
+  auto booleans = fixed_size_list(item_field(boolean()), 3001);
+  expect_back({{make_fixed_list(booleans, 1, make_boolean(std::move(bits).finish())), make_nulls(booleans, 1)}});
+
   std::vector<std::string> texts;
   for (int i = 0; i < 50; ++i) texts.push_back(std::string(i % 7 * 100, static_cast<char>('a' + i % 26)));
   for (const auto& type : {utf8(), large_binary()}) {
@@ -131,6 +137,11 @@ TEST(Layouts, ManyEmptyListsBetweenFewValues) {
     expect_back(
         make_list(list(item_field(lists->type)), 2, Buffer::adopt(std::vector<int32_t>{0, 10, int32_t(rows)}), lists));
   }
+  // A row without any value, beside others.
+  std::string empty;
+  for (int i = 0; i < 20'000; ++i) empty += "[],";
+  auto lists = list(item_field(list(item_field(boolean()))));
+  expect_back({{parse(lists, "[[[null]," + empty + "[null]]]"), parse(lists, "[[[true]]]")}});
 }
 
 TEST(Layouts, LongRows) {

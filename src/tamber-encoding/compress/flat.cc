@@ -43,6 +43,16 @@ size_t bits_of(const DataType& type) {
   }
 }
 
+// Whether a list has a null item. Those of null lists don't count: they would only take space.
+bool have_null_items(const Array& lists) {
+  const Bitmap& valid = lists.children[0]->validity;
+  if (lists.children[0]->null_count() == 0 || lists.null_count() == 0) return lists.children[0]->null_count() > 0;
+  size_t size = lists.type->size;
+  for (size_t i = 0; i < lists.length; ++i)
+    if (lists.is_valid(i) && !valid.slice(i * size, size).all()) return true;
+  return false;
+}
+
 Result<Items> take_apart(const Array& values, ArrayEncoding& description) {
   Items items;
   const Array* at = &values;
@@ -50,9 +60,10 @@ Result<Items> take_apart(const Array& values, ArrayEncoding& description) {
   while (at->type->id == TypeId::FixedSizeList) {
     auto& list = *says->mutable_fixed_size_list();
     size_t size = at->type->size;
+    bool has_validity = have_null_items(*at);
     at = at->children[0].get();
     items.in_value *= size;
-    items.levels.push_back({items.in_value, at->null_count() > 0 ? at->validity : Bitmap()});
+    items.levels.push_back({items.in_value, has_validity ? at->validity : Bitmap()});
     list.set_dimension(static_cast<uint32_t>(size));
     list.set_has_validity(items.levels.back().validity.present());
     says = list.mutable_items();

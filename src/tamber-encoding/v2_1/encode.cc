@@ -354,7 +354,7 @@ Result<std::vector<EncodedPage>> encode_column(std::span<const ColumnPart> parts
   while (!todo.empty()) {
     Rows rows = std::move(todo.back());
     todo.pop_back();
-    if (rows.values->length == 0) {
+    if (rows.values->null_count() == rows.values->length) {
       pages.push_back(encode_nulls(std::move(rows)));
     } else if (auto page = TRY(encode_chunks(rows, column, dictionary))) {
       pages.push_back(*std::move(page));
