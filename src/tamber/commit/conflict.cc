@@ -30,7 +30,8 @@ enum class Verdict { Fine, Retry, Conflict };
 //   C  retry if an indexed column is gone
 //   I  the new index gives up fragments whose values were rewritten; retry if it doesn't say which ones it covers
 //   P  retry if both write the fragment reuse index
-//   Q  retry if a compaction moved rows of the new index and didn't write the fragment reuse index
+//   Q  retry if a compaction moved rows of the new index and didn't write the fragment reuse index, or if their values
+//      were rewritten afterwards
 //   S  Q for the compaction; conflict if the fragment reuse index was written, but not just replaced
 //
 //   Configuration and metadata
@@ -96,6 +97,11 @@ bool moved_under_index(const std::vector<op::Rewrite::Group>& groups, const std:
         if (index.fragment_bitmap->contains(static_cast<uint32_t>(fragment.id))) return true;
   }
   return false;
+}
+
+// Whether a new index would speak for values that were rewritten after a compaction had moved the rows.
+bool has_old_values(const Rebase& own) {
+  return std::ranges::any_of(own.rewritten, [&](uint64_t id) { return own.moved.contains(id); });
 }
 
 Verdict test_deletions(Rebase& own, const Operation& other) {
@@ -188,7 +194,9 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
       for (auto& index : indices)
         if (!index.fragment_bitmap && covers_any(index, *own.schema, update.fields_modified)) return Verdict::Retry;
       prune_modified_indices(indices, *own.schema, update.fields_modified, update.updated_fragments);
-      return Verdict::Fine;
+      if (std::ranges::any_of(indices, [&](auto& one) { return covers_any(one, *own.schema, update.fields_modified); }))
+        for (auto& fragment : update.updated_fragments) own.rewritten.insert(fragment.id);
+      return retry_if(has_old_values(own));
     }
 
     // The index that remembers what compactions moved has one writer at a time.
@@ -200,9 +208,11 @@ Verdict test(char rule, Rebase& own, const Operation& other) {
     case 'Q': {
       auto& indices = std::get<op::CreateIndex>(operation).new_indices;
       auto& rewrite = std::get<op::Rewrite>(other);
+      if (!rewrite.frag_reuse_index) return retry_if(moved_under_index(rewrite.groups, indices));
       // It says what became of the rows, and is joined with our own record of that kind.
-      if (rewrite.frag_reuse_index) return Verdict::Fine;
-      return retry_if(moved_under_index(rewrite.groups, indices));
+      for (auto& group : rewrite.groups)
+        for (auto& fragment : group.new_fragments) own.moved.insert(fragment.id);
+      return retry_if(has_old_values(own));
     }
     case 'S': {
       auto& rewrite = std::get<op::Rewrite>(operation);

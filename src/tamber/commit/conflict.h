@@ -21,6 +21,9 @@ struct Rebase {
   std::unordered_map<uint64_t, Fragment> base = {};
   // Those in which others have deleted rows since. Their deletion files must be merged.
   std::set<uint64_t> deletions_to_join = {};
+  // For a new index: the fragments in which others have rewritten its column since, and those that compactions wrote
+  // without changing the indexes.
+  std::set<uint64_t> rewritten = {}, moved = {};
 };
 
 // Ids of the fragments in which an operation changes, moves or removes rows.

@@ -151,6 +151,17 @@ TEST(Conflict, ANewIndexDoesNotSpeakForValuesRewrittenMeanwhile) {
 
   Rebase blind = begin_rebase({1, op::CreateIndex{{index_on(1, std::nullopt)}}}, read_version(), false);
   EXPECT_FALSE(check_conflict(blind, {1, update}, 2));
+
+  // Nor after a compaction that left the indexes as they were. Versions may be checked in any order.
+  op::Rewrite compaction{{{{fragment(2), fragment(3)}, {fragment(9)}}}};
+  compaction.frag_reuse_index = index_on(0, RoaringBitmap{9});
+  Operation update_moved = op::Update{{}, {fragment(9)}, {}, {1}};
+  for (int32_t field : {0, 1})
+    for (auto [one, other] : {std::pair<Operation, Operation>(compaction, update_moved), {update_moved, compaction}}) {
+      Rebase moved = begin_rebase({1, op::CreateIndex{{index_on(field, RoaringBitmap{2, 3})}}}, read_version(), false);
+      ASSERT_TRUE(check_conflict(moved, {1, one}, 2));
+      EXPECT_EQ(check_conflict(moved, {1, other}, 3).has_value(), field == 0);
+    }
 }
 
 }  // namespace
