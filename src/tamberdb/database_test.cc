@@ -443,6 +443,17 @@ TEST_F(Embeddings, MayBeMadeAnewWithOtherVectors) {
   EXPECT_EQ(table_->count_rows("text_embedding[3] = 3"), 1u);
 }
 
+// Also what the function can't compute, in a column of the same name.
+TEST_F(Embeddings, LeaveOtherValuesAlone) {
+  for (auto [type, value] : {std::pair(fixed_size_list(item_field(float32()), 3), "[7,7,7]"), {utf8(), "'own'"}}) {
+    ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
+    ASSERT_TRUE(table_->add_columns(schema({field("text_embedding", type)})));
+    ASSERT_TRUE(table_->update({}, {{"text_embedding", value}}));
+    EXPECT_TRUE(table_->update({}, {{"text", "'x'"}}));
+    EXPECT_EQ(table_->count_rows(fmt::format("text = 'x' AND text_embedding = {}", value)), 1u) << type->display();
+  }
+}
+
 TEST_F(Embeddings, StandBesideBlobs) {
   auto blob = field("v", binary(), true, {{"tamber-schema:storage-class", "blob"}});
   auto columns = schema({field("text", utf8()), blob});

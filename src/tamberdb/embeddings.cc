@@ -17,6 +17,14 @@ Result<ArrayPtr> compute(const EmbeddingFunction& function, const ArrayPtr& sour
   return embeddings;
 }
 
+// Whether a column can hold what the function computes. It may have been dropped, and made anew for something else.
+bool fits(const EmbeddingFunction& function, const Field& column) {
+  auto type = call_program([&] { return function.output_data_type(); });
+  if (!type || !*type) return true;  // the write fails, and says why
+  // Vectors can be cast to text, too, but aren't meant to.
+  return is_text(column.type_id()) == is_text((*type)->id) && can_cast(**type, *column.type());
+}
+
 class WithEmbeddings final : public BatchStream {
  public:
   struct Column {
@@ -101,8 +109,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
     auto type = TRY(call_program([&] { return function->output_data_type(); }));
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     const Field* column = table ? table->field(embedding.column()) : nullptr;
-    // Vectors can be cast to text, too, but aren't meant to.
-    if (column && is_text(column->type_id()) == is_text(type->id) && can_cast(*type, *column->type()))
+    if (column && fits(*function, *column))
       type = column->type();
     else if (column && schema->index_of(embedding.column()))
       continue;  // the column was dropped and made anew for other vectors, which the rows bring
@@ -117,16 +124,16 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
 std::vector<Embedding> stale_embeddings(const Schema& schema, const std::vector<std::string>& changed_columns,
                                         const EmbeddingFunctionRegistry& functions) {
   auto is_changed = [&](const std::string& name) { return std::ranges::count(changed_columns, name) > 0; };
-  auto names = functions.function_names();
   std::vector<Embedding> stale;
   auto embeddings = embeddings_of(schema);
   if (!embeddings) return stale;  // unreadable definitions keep out new rows, but not changes
   for (Embedding& embedding : *embeddings) {
     if (!is_changed(embedding.source) || is_changed(embedding.column())) continue;
-    if (names.contains(embedding.function))
+    auto function = functions.get(embedding.function);
+    if (function && fits(**function, *schema.field(embedding.column())))
       stale.push_back(std::move(embedding));
     else
-      log_warning(log_target::kTable, "Column {} is not computed anew, since no function {} is registered",
+      log_warning(log_target::kTable, "Column {} is not computed anew, since no function {} for its type is registered",
                   embedding.column(), embedding.function);
   }
   return stale;
