@@ -70,6 +70,26 @@ TEST_P(Handles, MaintainWhatOthersAdded) {
   EXPECT_EQ(old->take_offsets({20})->num_rows, 1u);
 }
 
+TEST_P(Handles, ReadTheNewestVersionWhenTheirsIsCleanedUp) {
+  auto table = database_->create_table("t", batch_of({{0, {}}, {1, {}}})).value();
+  auto search = [](Table& old) { return (*old.search({}))->next().has_value(); };
+  const std::pair<const char*, std::function<bool(Table&)>> kReads[] = {
+      {"take_offsets", [](Table& old) { return old.take_offsets({0}).has_value(); }},
+      {"sample", [](Table& old) { return old.sample(1).has_value(); }},
+      {"statistics", [](Table& old) { return old.statistics().has_value(); }},
+      {"preload_index", [](Table& old) { return old.preload_index("a_idx").has_value(); }},
+      {"search", [&](Table& old) { return search(old) || search(old); }},  // a stream can't begin again by itself
+  };
+  for (auto& [name, read] : kReads) {
+    ASSERT_TRUE(table->create_index({.column = "a"}));
+    auto old = database_->open_table("t").value();
+    ASSERT_TRUE(table->update({}, {{"a", "a + 1"}}));
+    ASSERT_TRUE(table->create_index({.column = "a"}));
+    ASSERT_TRUE(table->clean_up({.older_than = -1s}));
+    EXPECT_TRUE(read(*old)) << name;
+  }
+}
+
 // Two handles beside a model. Both change the newest version. One looks for it before each read; the other never does,
 // and reads what was there after its own last change.
 TEST_P(Handles, ChangeTheNewestVersion) {

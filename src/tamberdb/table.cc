@@ -29,16 +29,21 @@ std::string text_of(std::chrono::nanoseconds time) {
 // Converts the errors of a running search to those of the public API.
 class ReportingStream final : public BatchStream {
  public:
-  explicit ReportingStream(BatchStreamPtr stream) : stream_(std::move(stream)) {}
+  // `outdated`: set if others have cleaned up the version that is searched.
+  ReportingStream(BatchStreamPtr stream, Dataset dataset, std::shared_ptr<std::atomic<bool>> outdated)
+      : stream_(std::move(stream)), dataset_(std::move(dataset)), outdated_(std::move(outdated)) {}
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
   Result<std::optional<RecordBatch>> next() override {
     auto batch = catching([&] { return stream_->next(); });
-    if (!batch) return std::unexpected(reading_error(batch.error()));
-    return batch;
+    if (batch) return batch;
+    if (was_cleaned_up(dataset_, batch.error())) *outdated_ = true;
+    return std::unexpected(reading_error(batch.error()));
   }
 
  private:
   BatchStreamPtr stream_;
+  const Dataset dataset_;
+  const std::shared_ptr<std::atomic<bool>> outdated_;
 };
 
 }  // namespace
@@ -190,17 +195,7 @@ Result<TableDefinition> Table::table_definition() {
 }
 
 Result<TableStatistics> Table::statistics() {
-  return reported([&]() -> Result<TableStatistics> { return table_statistics(TRY(current())); });
-}
-
-// Runs a read. If another process has cleaned up this version, runs it again on the newest one.
-template <class Read>
-std::invoke_result_t<Read, const Dataset&> Table::read(Read&& read) {
-  Dataset dataset = TRY(current());
-  auto result = read(dataset);
-  if (result || !was_cleaned_up(dataset, result.error())) return result;
-  install(TRY(latest_unless_dropped(dataset)), dataset);
-  return read(TRY(current()));
+  return reported([&] { return read(table_statistics); });
 }
 
 Result<BatchStreamPtr> Table::start(const Dataset& dataset, const SearchRequest& request) const {
@@ -209,7 +204,12 @@ Result<BatchStreamPtr> Table::start(const Dataset& dataset, const SearchRequest&
 
 Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
   return reported([&]() -> Result<BatchStreamPtr> {
-    return std::make_unique<ReportingStream>(TRY(start(TRY(current()), request)));
+    Dataset dataset = TRY(current());
+    if (outdated_->exchange(false)) {
+      install(TRY(latest_unless_dropped(dataset)), dataset);
+      dataset = TRY(current());
+    }
+    return std::make_unique<ReportingStream>(TRY(start(dataset, request)), dataset, outdated_);
   });
 }
 
@@ -347,7 +347,7 @@ Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string
 }
 
 Result<> Table::preload_index(const std::string& name) {
-  return reported([&]() -> Result<> { return prewarm_index(TRY(current()), name); });
+  return reported([&] { return read([&](const Dataset& dataset) { return prewarm_index(dataset, name); }); });
 }
 
 Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::nanoseconds timeout) {

@@ -205,8 +205,15 @@ class Table {
     std::atomic<std::thread::id> owner_ = {};
   };
 
+  // Runs a read. If another process has cleaned up this version, runs it again on the newest one.
   template <class Read>
-  std::invoke_result_t<Read, const Dataset&> read(Read&& read);
+  std::invoke_result_t<Read, const Dataset&> read(Read&& read) {
+    Dataset dataset = TRY(current());
+    auto result = read(dataset);
+    if (result || !was_cleaned_up(dataset, result.error())) return result;
+    install(TRY(latest_unless_dropped(dataset)), dataset);
+    return read(TRY(current()));
+  }
   template <class Write>
   Result<uint64_t> write(Write&& write, const RetryLimits& limits = {});  // the version that it made
   void install(Dataset dataset, const Dataset& before);
@@ -226,6 +233,9 @@ class Table {
   Dataset dataset_;
   bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
+
+  // Set by searches that found their version cleaned up: the next one takes the newest.
+  const std::shared_ptr<std::atomic<bool>> outdated_ = std::make_shared<std::atomic<bool>>(false);
 
   WriterMutex writer_;  // held during a write
   WorkQueue writes_{jobs(), 1};

@@ -47,15 +47,14 @@ Result<RecordBatch> Table::take_rows(const std::vector<uint64_t>& row_ids, const
 }
 
 Result<RecordBatch> Table::take_offsets(const std::vector<uint64_t>& offsets, const TakeOptions& options) {
-  return reported([&]() -> Result<RecordBatch> {
-    Dataset dataset = TRY(current());
+  auto rows = [&](const Dataset& dataset) -> Result<RecordBatch> {
     return take(dataset, TRY(row_ids_at(dataset, offsets)), options);
-  });
+  };
+  return reported([&] { return read(rows); });
 }
 
 Result<RecordBatch> Table::sample(uint64_t count, const TakeOptions& options) {
-  return reported([&]() -> Result<RecordBatch> {
-    Dataset dataset = TRY(current());
+  auto drawn_rows = [&](const Dataset& dataset) -> Result<RecordBatch> {
     uint64_t rows = TRY(dataset.count_rows());
     // Floyd's algorithm: a uniform sample without duplicates.
     std::unordered_set<uint64_t> drawn;
@@ -64,7 +63,8 @@ Result<RecordBatch> Table::sample(uint64_t count, const TakeOptions& options) {
     std::vector<uint64_t> offsets(drawn.begin(), drawn.end());
     std::ranges::sort(offsets);
     return take(dataset, TRY(row_ids_at(dataset, offsets)), options);
-  });
+  };
+  return reported([&] { return read(drawn_rows); });
 }
 
 }  // namespace tamber::db
