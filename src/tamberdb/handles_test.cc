@@ -78,6 +78,7 @@ TEST_P(Handles, ReadTheNewestVersionWhenTheirsIsCleanedUp) {
       {"sample", [](Table& old) { return old.sample(1).has_value(); }},
       {"statistics", [](Table& old) { return old.statistics().has_value(); }},
       {"preload_index", [](Table& old) { return old.preload_index("a_idx").has_value(); }},
+      {"list_indices", [](Table& old) { return old.list_indices()->size() == 1; }},
       {"search", [&](Table& old) { return search(old) || search(old); }},  // a stream can't begin again by itself
   };
   for (auto& [name, read] : kReads) {

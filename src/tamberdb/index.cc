@@ -7,6 +7,7 @@
 #include "platform/base/log.h"
 #include "platform/base/unicode.h"
 #include "tamber-linalg/vector_column.h"
+#include "tamber/commit/retry.h"
 #include "tamberdb/error.h"
 
 namespace tamber::db {
@@ -170,6 +171,8 @@ Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset) {
     auto summary = summary_of(record);
     if (summary)
       summaries.push_back(*std::move(summary));
+    else if (was_cleaned_up(dataset, summary.error()))
+      return std::unexpected(std::move(summary).error());
     else
       log_warning(log_target::kTable, "Failed to get statistics for index {} ({}): {}", record.name,
                   platform::to_text(record.uuid), summary.error().display());

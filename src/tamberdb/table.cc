@@ -203,13 +203,15 @@ Result<BatchStreamPtr> Table::start(const Dataset& dataset, const SearchRequest&
 }
 
 Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
-  return reported([&]() -> Result<BatchStreamPtr> {
-    Dataset dataset = TRY(current());
-    if (outdated_->exchange(false)) {
-      install(TRY(latest_unless_dropped(dataset)), dataset);
-      dataset = TRY(current());
-    }
+  auto begin = [&](const Dataset& dataset) -> Result<BatchStreamPtr> {
     return std::make_unique<ReportingStream>(TRY(start(dataset, request)), dataset, outdated_);
+  };
+  return reported([&]() -> Result<BatchStreamPtr> {
+    if (outdated_->exchange(false)) {
+      Dataset dataset = TRY(current());
+      install(TRY(latest_unless_dropped(dataset)), dataset);
+    }
+    return read(begin);
   });
 }
 
@@ -234,17 +236,17 @@ Result<SearchResult> Table::find(const SearchRequest& request, uint64_t max_byte
 }
 
 Result<std::string> Table::explain_plan(const SearchRequest& request) {
-  return reported([&]() -> Result<std::string> {
-    Dataset dataset = TRY(current());
+  auto explain = [&](const Dataset& dataset) -> Result<std::string> {
     return db::explain_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_)));
-  });
+  };
+  return reported([&] { return read(explain); });
 }
 
 Result<std::string> Table::analyze_plan(const SearchRequest& request) {
-  return reported([&]() -> Result<std::string> {
-    Dataset dataset = TRY(current());
+  auto analyze = [&](const Dataset& dataset) -> Result<std::string> {
     return db::analyze_plan(dataset, TRY(embed_query(*dataset.schema(), request, *functions_)));
-  });
+  };
+  return reported([&] { return read(analyze); });
 }
 
 Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
@@ -339,7 +341,7 @@ Result<> Table::drop_index(const std::string& name) {
 }
 
 Result<std::vector<IndexSummary>> Table::list_indices() {
-  return reported([&]() -> Result<std::vector<IndexSummary>> { return db::list_indices(TRY(current())); });
+  return reported([&] { return read(db::list_indices); });
 }
 
 Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
