@@ -24,9 +24,13 @@ Result<ArrayPtr> PackedMembers::select(const Array& all, const Field& field, con
   for (size_t i = 0; i < field.children.size(); ++i) {
     size_t at = 0, count = stored == members_.end() ? 0 : stored->second.size();
     while (at < count && stored->second[at].id != field.children[i].id) ++at;
+    const TypePtr& wanted = type->fields[i]->type;
+    if (at == count && field.children[i].nullable) {  // earlier versions took rows without it
+      members.push_back(make_nulls(wanted, all.length));
+      continue;
+    }
     if (at == count) return damaged("a packed struct lacks one of its members");
     const ArrayPtr& member = all.children[at];
-    const TypePtr& wanted = type->fields[i]->type;
     if (!same_layout(*member->type, *wanted))
       return damaged("a packed struct has a member of type " + member->type->display() + " instead of " +
                      wanted->display());

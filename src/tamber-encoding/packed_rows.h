@@ -15,8 +15,8 @@ class PackedMembers {
 
   // The type of the struct as it is stored, with all members. Reads decode this, and then select().
   TypePtr stored_type(const Field& field) const;
-  // Projects `all`, an array of the stored type, to the members that `field` has. Fails if the file doesn't have one of
-  // them, or has it with another type.
+  // Projects `all`, an array of the stored type, to the members that `field` has. What the file doesn't have is null.
+  // Fails if that can't be, or if the file has a member with another type.
   Result<ArrayPtr> select(const Array& all, const Field& field, const TypePtr& type) const;
 
  private:

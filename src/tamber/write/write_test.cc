@@ -123,6 +123,23 @@ TEST(Insert, FillsEmptyTablesWithRowsOfTheirType) {
     }
 }
 
+// Tables may have such rows, though none are taken any more.
+TEST(Insert, LeftRowsWhosePackedStructsLackMembers) {
+  auto columns = [](std::vector<ArrowFieldPtr> members) {
+    return schema({field("p", struct_type(std::move(members)), true, {{"packed", "true"}})});
+  };
+  auto all = columns({field("x", int32()), field("y", int32())}), less = columns({field("x", int32())});
+  for (FileVersion version : {FileVersion::V2_0, FileVersion::V2_1}) {
+    auto first = stream_of(all, {parse_batch(all, R"([{"p":{"x":1,"y":2}}])").value()});
+    Dataset table = insert("memory:///packed", *first, {.mode = WriteMode::Overwrite, .version = version}).value();
+    auto rows = stream_of(less, {parse_batch(less, R"([{"p":{"x":3}}])").value()});
+    auto written =
+        write_fragments(*table.store(), table.base(), table.schema()->project(*less).value(), *rows, version);
+    table = commit(table, {table.version(), op::Append{written.value()}}).value();
+    EXPECT_EQ(read(table), R"([{"p":{"x":1,"y":2}},{"p":{"x":3,"y":null}}])") << to_text(version);
+  }
+}
+
 TEST(Insert, LeavesOutStructsAsIfTheyWereNull) {
   Dataset table = add(make_table(), schema({field("id", int32())}), R"([{"id":9}])").value();
   table = add(table, columns(), R"([{"id":9,"p":null}])").value();
