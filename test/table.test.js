@@ -239,6 +239,16 @@ test('an empty table takes rows and gives none', async (t) => {
   assert.deepEqual(await search(table), [{ n: 7 }]);
 });
 
+test('the first rows bring the columns of a table that has none', async (t) => {
+  const database = await connect(t);
+  await createTable(database, 't', []);
+  const rows = [{ id: 1 }, { id: 2 }, { id: 3 }];
+  const handles = await Promise.all(rows.map(() => tamber.databaseOpenTable.call(database, 't')));
+  await Promise.all(rows.map((row, i) => addRows(handles[i], [row])));  // several add the first one
+  const table = await tamber.databaseOpenTable.call(database, 't');
+  assert.deepEqual((await search(table)).sort((a, b) => a.id - b.id), rows);
+});
+
 test('failures say what is wrong', async (t) => {
   const database = await connect(t);
   const table = await createTable(database, 't', items);

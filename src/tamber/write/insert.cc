@@ -166,7 +166,10 @@ Result<Dataset> Insert::into(const Dataset& table) {
   TRY(table.manifest()->check_writable());
   FileVersion version = TRY(table.manifest()->data_format.file_version());
   Transaction transaction{.read_version = table.version(), .operation = op::Append{}};
-  if (options_.mode == WriteMode::Append) {
+  CommitOptions commit_options;
+  // An empty list from JSON makes a table without columns. Its first rows bring them.
+  const bool first = table.schema()->fields.empty();
+  if (options_.mode == WriteMode::Append && !first) {
     // Dictionaries need not match: each page has its own. With blobs no column may be missing, since the side table
     // must have the same rows.
     bool has_blobs = !table.schema()->of_class(StorageClass::Blob).fields.empty();
@@ -186,8 +189,14 @@ Result<Dataset> Insert::into(const Dataset& table) {
     NewRows written = TRY(write(table.place(), data, version));
     transaction.blobs = new_blobs(data, std::move(written.blobs));
     transaction.operation = op::Overwrite{std::move(written.fragments), std::make_shared<const Schema>(data)};
+    // The rows of others must not be replaced.
+    if (options_.mode == WriteMode::Append)
+      commit_options.check = [](const Dataset& newest) -> Result<> {
+        return fail(kRetryableCommitConflict, std::to_string(newest.version()), "Others added the first rows");
+      };
   }
-  return files_->keep_if_committed(commit(table, std::move(transaction), {.storage_version = version}));
+  commit_options.storage_version = version;
+  return files_->keep_if_committed(commit(table, std::move(transaction), commit_options));
 }
 
 Result<Dataset> insert(const std::string& uri, BatchStream& rows, const InsertOptions& options) {
