@@ -6,6 +6,11 @@
 
 namespace tamber {
 
+bool has_nulls(const Array& array) {
+  return array.null_count() > 0 ||
+         (array.dictionary && array.dictionary->null_count() > 0 && !logical_validity(array).all());
+}
+
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values) {
   if (type->id == TypeId::FixedSizeList)
     return make_fixed_list(type, rows, array_over(type->item()->type, rows * type->size, std::move(values)));

@@ -5,6 +5,9 @@
 
 namespace tamber {
 
+// Whether a row is null, also where a dictionary's key points at a null.
+bool has_nulls(const Array& array);
+
 // An array of fixed-width values, booleans (one bit each), or fixed-size lists of either. Shares the buffer, which may
 // be longer than the rows need.
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values);

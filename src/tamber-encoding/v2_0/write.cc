@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "platform/arrow/dictionaries.h"
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/packed_rows.h"
 #include "tamber-encoding/v2_0/blobs.h"
 #include "tamber-encoding/v2_0/encode.h"
@@ -76,7 +77,7 @@ class Writer : public ColumnWriter {
  private:
   // Adds an array and its children to their columns. `column`: the field's column; advanced past those of its children.
   Result<> feed(const Field& field, const ArrayPtr& array, uint32_t& column, const AddPages& add) {
-    if (!field.nullable && array->null_count() > 0)
+    if (!field.nullable && has_nulls(*array))
       return fail(kInvalidInput, fmt::format("The field `{}` contained null values even though the field is marked "
                                              "non-null in the schema",
                                              field.name));

@@ -2,6 +2,7 @@
 
 #include "platform/arrow/list.h"
 #include "platform/base/unicode.h"
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/v2_1/encode.h"
 #include "tamber-encoding/v2_1/format.h"
 
@@ -73,7 +74,7 @@ class Writer : public ColumnWriter {
   // `present`: the rows of the array that are not inside a null struct; absent if all are.
   Result<> feed(const Field& field, const ArrayPtr& array, const Nesting& around, const Bitmap& present,
                 const Feeding& feeding) {
-    if (!field.nullable && array->null_count() > 0 &&
+    if (!field.nullable && has_nulls(*array) &&
         (!present.present() || bitmap_and(present, logical_validity(*array)).count() < present.count()))
       return fail(kInvalidInput, fmt::format("The field `{}` contained null values even though the field is marked "
                                              "non-null in the schema",

@@ -185,6 +185,12 @@ TEST(Insert, RefusesWhatWouldNotComeBack) {
     EXPECT_FALSE(add(table, bad, "[]", {.mode = WriteMode::Overwrite}));
   }
   EXPECT_EQ(table.latest_version().value(), 2u);
+
+  // The null is in the dictionary.
+  auto words = schema({field("word", dictionary(int8(), utf8()), false)});
+  auto null = make_dictionary(words->fields[0]->type, 1, Buffer::adopt(std::vector<int8_t>{0}), make_nulls(utf8(), 1));
+  for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1})
+    EXPECT_FALSE(insert("memory:///words", *stream_of(words, {{words, 1, {null}}}), {.version = version}));
 }
 
 TEST(Insert, CutsFilesAtTheirLimit) {
