@@ -37,6 +37,10 @@ test('rows go in, change and come out', async (t) => {
   await tamber.tableAdd.call(table, ipc([]), 'overwrite');
   assert.deepEqual(await search(table), []);
   assert.deepEqual(await search(await addRows(table, items)), items);
+  // Those who replace all rows at the same time don't keep each other from it.
+  const handles = await Promise.all(Array.from({ length: 8 }, () => tamber.databaseOpenTable.call(database, 'items')));
+  for (let round = 0; round < 5; ++round)
+    await Promise.all(handles.map((handle, i) => tamber.tableAdd.call(handle, ipc(i % 2 ? [] : items), 'overwrite')));
 });
 
 test('rows replace those with the same key, or are added', async (t) => {

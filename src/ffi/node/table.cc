@@ -133,7 +133,10 @@ Result<napi_value> table_add(Call& call) {
   // An empty list from JSON names no columns. Without those of the table, no search or add would work any more.
   if (chosen->second == WriteMode::Overwrite && rows.schema->fields.empty() &&
       std::ranges::all_of(rows.batches, [](const RecordBatch& batch) { return batch.num_rows == 0; }))
-    return start_write(call, table, [](db::Table& table) { return done(table.delete_rows("true")); });
+    return start_write(call, table, [](db::Table& table) -> Result<> {
+      TRY(table.checkout_latest());  // others may have changed the columns
+      return done(table.add(Rows(TRY(table.schema())), WriteMode::Overwrite));
+    });
   return start_write(call, table, [rows = std::move(rows), mode = chosen->second](db::Table& table) mutable {
     return done(table.add(Rows::trusted(rows.schema, std::move(rows.batches)), mode));
   });
