@@ -251,6 +251,10 @@ test('the first rows bring the columns of a table that has none', async (t) => {
   await Promise.all(rows.map((row, i) => addRows(handles[i], [row])));  // several add the first one
   const table = await tamber.databaseOpenTable.call(database, 't');
   assert.deepEqual((await search(table)).sort((a, b) => a.id - b.id), rows);
+
+  const merged = await createTable(database, 'merged', []);
+  for (let i = 0; i < 2; ++i) await tamber.tableMergeInsert.call(merged, 'id', true, null, true, false, null, ipc(rows));
+  assert.deepEqual(await search(merged), rows);
 });
 
 test('failures say what is wrong', async (t) => {

@@ -8,6 +8,7 @@
 #include "tamber/read/scan.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/fragments.h"
+#include "tamber/write/insert.h"
 #include "tamber/write/replace_columns.h"
 
 namespace tamber {
@@ -159,6 +160,13 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
   return merged;
 }
 
+// Into a table without columns, as an empty list from JSON makes it. The rows bring them.
+Result<MergedRows> insert_first(const Dataset& dataset, Rows& rows, const MergeInsertOptions& options) {
+  TRY(MergeSource::make(TRY(Schema::from_arrow(*rows.schema())), rows, options));  // checks the keys
+  Dataset made = TRY(insert(dataset, *TRY(rows.read()), {.mode = WriteMode::Append, .progress = options.progress}));
+  return MergedRows{.dataset = made, .inserted = TRY(made.count_rows())};
+}
+
 }  // namespace
 
 Result<MergedRows> merge_insert(const Dataset& dataset, Rows rows, const MergeInsertOptions& options) {
@@ -173,7 +181,8 @@ Result<MergedRows> merge_insert(const Dataset& dataset, Rows rows, const MergeIn
   Dataset newest = dataset;
   return write_to_newest(newest, retry, [&](const Dataset& current) -> Result<MergedRows> {
     ++attempts;
-    auto merged = TRY(merge_once(current, rows, options));
+    const bool first = options.insert && current.schema()->fields.empty();
+    auto merged = TRY(first ? insert_first(current, rows, options) : merge_once(current, rows, options));
     merged.attempts = attempts;
     return merged;
   });
