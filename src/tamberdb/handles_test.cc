@@ -91,6 +91,19 @@ TEST_P(Handles, ReadTheNewestVersionWhenTheirsIsCleanedUp) {
   }
 }
 
+TEST_P(Handles, KeepAVersionThatTheyCanRead) {
+  auto table = database_->create_table("t", batch_of({{0, {}}})).value();
+  auto old = database_->open_table("t").value();
+  auto stream = old->search({}).value();
+  ASSERT_TRUE(table->update({}, {{"a", "a + 1"}}));
+  ASSERT_TRUE(table->clean_up({.older_than = -1s}));
+  ASSERT_TRUE(old->find({}));  // takes the newest
+  EXPECT_FALSE(stream->next());
+  ASSERT_TRUE(table->add(batch_of({{1, {}}})));
+  ASSERT_TRUE(old->search({}));
+  EXPECT_EQ(old->version(), 2u);
+}
+
 // Two handles beside a model. Both change the newest version. One looks for it before each read; the other never does,
 // and reads what was there after its own last change.
 TEST_P(Handles, ChangeTheNewestVersion) {

@@ -29,21 +29,21 @@ std::string text_of(std::chrono::nanoseconds time) {
 // Converts the errors of a running search to those of the public API.
 class ReportingStream final : public BatchStream {
  public:
-  // `outdated`: set if others have cleaned up the version that is searched.
-  ReportingStream(BatchStreamPtr stream, Dataset dataset, std::shared_ptr<std::atomic<bool>> outdated)
+  // `outdated`: set to the version that is searched if others have cleaned it up.
+  ReportingStream(BatchStreamPtr stream, Dataset dataset, std::shared_ptr<std::atomic<uint64_t>> outdated)
       : stream_(std::move(stream)), dataset_(std::move(dataset)), outdated_(std::move(outdated)) {}
   const ArrowSchemaPtr& schema() const override { return stream_->schema(); }
   Result<std::optional<RecordBatch>> next() override {
     auto batch = catching([&] { return stream_->next(); });
     if (batch) return batch;
-    if (was_cleaned_up(dataset_, batch.error())) *outdated_ = true;
+    if (was_cleaned_up(dataset_, batch.error())) *outdated_ = dataset_.version();
     return std::unexpected(reading_error(batch.error()));
   }
 
  private:
   BatchStreamPtr stream_;
   const Dataset dataset_;
-  const std::shared_ptr<std::atomic<bool>> outdated_;
+  const std::shared_ptr<std::atomic<uint64_t>> outdated_;
 };
 
 }  // namespace
@@ -207,9 +207,9 @@ Result<BatchStreamPtr> Table::search(const SearchRequest& request) {
     return std::make_unique<ReportingStream>(TRY(start(dataset, request)), dataset, outdated_);
   };
   return reported([&]() -> Result<BatchStreamPtr> {
-    if (outdated_->exchange(false)) {
+    if (uint64_t outdated = outdated_->exchange(0)) {
       Dataset dataset = TRY(current());
-      install(TRY(latest_unless_dropped(dataset)), dataset);
+      if (dataset.version() == outdated) install(TRY(latest_unless_dropped(dataset)), dataset);
     }
     return read(begin);
   });

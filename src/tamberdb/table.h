@@ -234,8 +234,8 @@ class Table {
   bool pinned_ = false;  // by a checkout
   std::chrono::steady_clock::time_point loaded_ = std::chrono::steady_clock::now();
 
-  // Set by searches that found their version cleaned up: the next one takes the newest.
-  const std::shared_ptr<std::atomic<bool>> outdated_ = std::make_shared<std::atomic<bool>>(false);
+  // The version that a running search found cleaned up, or 0: the next search takes the newest instead.
+  const std::shared_ptr<std::atomic<uint64_t>> outdated_ = std::make_shared<std::atomic<uint64_t>>(0);
 
   WriterMutex writer_;  // held during a write
   WorkQueue writes_{jobs(), 1};
