@@ -102,6 +102,15 @@ TEST_P(Handles, KeepAVersionThatTheyCanRead) {
   ASSERT_TRUE(table->add(batch_of({{1, {}}})));
   ASSERT_TRUE(old->search({}));
   EXPECT_EQ(old->version(), 2u);
+
+  // Of a version that was checked out, what is left.
+  for (const char* column : {"id", "a"}) ASSERT_TRUE(table->create_index({.column = column}));
+  ASSERT_TRUE(old->checkout(table->version().value()));
+  ASSERT_TRUE(table->create_index({.column = "a"}));
+  ASSERT_TRUE(table->clean_up({.older_than = -1s}));
+  auto left = old->list_indices();
+  ASSERT_TRUE(left) << left.error().display();
+  EXPECT_EQ(left->size(), 1u);
 }
 
 // Two handles beside a model. Both change the newest version. One looks for it before each read; the other never does,

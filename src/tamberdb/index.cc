@@ -153,7 +153,7 @@ Result<IndexType> parse_index_type(std::string_view text) {
   return found->first;
 }
 
-Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset) {
+Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset, bool may_lack_files) {
   std::vector<IndexSummary> summaries;
   auto summary_of = [&](const IndexMetadata& record) -> Result<IndexSummary> {
     TableIndex index = TRY(open_index(dataset, record.name));
@@ -171,7 +171,7 @@ Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset) {
     auto summary = summary_of(record);
     if (summary)
       summaries.push_back(*std::move(summary));
-    else if (was_cleaned_up(dataset, summary.error()))
+    else if (!may_lack_files && was_cleaned_up(dataset, summary.error()))
       return std::unexpected(std::move(summary).error());
     else
       log_warning(log_target::kTable, "Failed to get statistics for index {} ({}): {}", record.name,

@@ -341,7 +341,9 @@ Result<> Table::drop_index(const std::string& name) {
 }
 
 Result<std::vector<IndexSummary>> Table::list_indices() {
-  return reported([&] { return read(db::list_indices); });
+  bool again = false;  // a version that is checked out stays: then list what is left
+  auto list = [&](const Dataset& dataset) { return db::list_indices(dataset, std::exchange(again, true)); };
+  return reported([&] { return read(list); });
 }
 
 Result<std::optional<IndexStatistics>> Table::index_statistics(const std::string& name) {
