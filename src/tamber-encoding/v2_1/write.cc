@@ -148,7 +148,7 @@ class Writer : public ColumnWriter {
 
 Result<> check_storable(const Schema& schema) {
   for (const Field* field : schema.all_fields()) {
-    if (byte_width(*field->type()) == 0)
+    if (!field->nullable && byte_width(*field->type()) == 0)  // of such columns it has only the nulls
       return fail(kNotSupported,
                   fmt::format("column \"{}\": {} cannot be stored", field->name, field->type()->display()));
     if (field->type_id() != TypeId::Struct) continue;
@@ -157,7 +157,7 @@ Result<> check_storable(const Schema& schema) {
       return fail(kNotSupported, fmt::format("column \"{}\": structs without members cannot be stored", field->name));
     if (!has_column(*field)) continue;
     for (const Field& member : field->children)
-      if (layout_of(*member.type()) != Layout::Fixed)
+      if (layout_of(*member.type()) != Layout::Fixed || byte_width(*member.type()) == 0)
         return fail(kNotSupported, fmt::format("column \"{}\": packed struct encoding currently only supports "
                                                "fixed-width fields.",
                                                field->name));

@@ -111,7 +111,7 @@ TEST(Insert, MayLackMembersOfNestedStructs) {
 TEST(Insert, FillsEmptyTablesWithRowsOfTheirType) {
   for (FileVersion version : {FileVersion::Legacy, FileVersion::V2_0, FileVersion::V2_1})
     for (const TypePtr& type : {timestamp(TimeUnit::Second, "+0530"), fixed_size_binary(0)}) {
-      auto column = schema({field("x", type)});
+      auto column = schema({field("x", type, false)});
       auto empty =
           insert("memory:///empty", *stream_of(column, {}), {.mode = WriteMode::Overwrite, .version = version});
       // Version 2.1 has no encoding for values without bytes.
@@ -121,6 +121,11 @@ TEST(Insert, FillsEmptyTablesWithRowsOfTheirType) {
         EXPECT_TRUE(insert(*empty, *stream_of(column, {row}), {.mode = WriteMode::Append})) << type->display();
       }
     }
+  // But it has one for nulls.
+  auto column = schema({field("x", fixed_size_binary(0))});
+  auto rows = stream_of(column, {parse_batch(column, R"([{"x":null}])").value()});
+  auto nulls = insert("memory:///nulls", *rows, {.version = FileVersion::V2_1});
+  EXPECT_EQ(read(nulls), R"([{"x":null}])");
 }
 
 // Tables may have such rows, though none are taken any more.
