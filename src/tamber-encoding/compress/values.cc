@@ -120,6 +120,10 @@ ArrayPtr ValueBuilder::finish(Bitmap validity) && {
 }
 
 Result<ValueReaderPtr> ValueReader::open(const encodings::ArrayEncoding& description, const TypePtr& type) {
+  // The number of rows follows from the size of the values.
+  auto has_no_bytes = [](const ArrowFieldPtr& member) { return byte_width(*member->type) == 0; };
+  if (byte_width(*type) == 0 || std::ranges::any_of(type->fields, has_no_bytes))
+    return not_implemented("values without bytes");
   using Kind = encodings::ArrayEncoding::ArrayEncodingCase;
   switch (description.array_encoding_case()) {
     case Kind::kFlat:

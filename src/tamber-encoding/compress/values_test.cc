@@ -212,6 +212,17 @@ TEST(Values, NumbersOfWholeBytes) {
   EXPECT_FALSE(stored_width(30, 10));
 }
 
+TEST(Values, WithoutBytesAreRefused) {
+  encodings::ArrayEncoding constant, packed;
+  constant.mutable_constant()->set_value("");
+  auto& rows = *packed.mutable_packed_struct_fixed_width_mini_block();
+  rows.mutable_flat()->mutable_flat()->set_bits_per_value(32);
+  for (int bits : {32, 0}) rows.add_bits_per_values(bits);
+  auto pair = struct_type({field("a", int32()), field("b", fixed_size_binary(0))});
+  EXPECT_FALSE(ValueReader::open(constant, fixed_size_binary(0)));
+  EXPECT_FALSE(ValueReader::open(packed, pair));
+}
+
 // Chunks with bytes changed and cut off: an error or a sound array.
 TEST(Values, DamageIsSurvived) {
   std::mt19937 random(3);
