@@ -21,7 +21,7 @@ Result<> validate_columns(const Schema& table) {
   // Manifests have no place for other texts: nobody could open the table.
   for (const auto* field : table.all_fields())
     if (!is_utf8(field->name) || !is_utf8(field->logical_type()))
-      return fail(kSchemaError, "The name of a column is not UTF-8");
+      return fail(kSchemaError, "The name or the type of a column is not UTF-8");
   return table.validate();
 }
 

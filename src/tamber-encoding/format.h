@@ -107,8 +107,9 @@ struct FileFormat {
   Result<std::unique_ptr<ColumnReader>> (*read)(const Schema&, std::vector<ColumnRecord> columns);
   std::unique_ptr<ColumnWriter> (*write)(const Schema&, const PageLimits&, AddBytes);  // of a schema that is storable
 
-  // Limits of version 0.x.
   bool (*can_hold_nulls)(const Field&) = [](const Field&) { return true; };
+
+  // Limits of version 0.x.
   bool can_omit_columns = true;      // if all values of a column are null, a fragment needs no file for it
   bool records_columns = true;       // manifests record the column numbers of a file: DataFile::column_indices
   bool has_batches = false;          // rows are stored in batches, the same in all files of a fragment, with zone maps
