@@ -377,6 +377,8 @@ TEST_F(Embeddings, FollowRenamedColumns) {
   ASSERT_TRUE(table_->drop_columns({"w"}));
   auto row = parse_batch(schema({field("at", definition.schema->fields[1]->type)}), R"([{"at": [1, 2]}])").value();
   EXPECT_TRUE(table_->add(row));
+  ASSERT_TRUE(table_->alter_columns({{.path = "at", .new_name = "w"}}));
+  EXPECT_TRUE(table_->add(RecordBatch::make(table_->schema().value(), row.columns).value()));
 }
 
 TEST_F(Embeddings, FollowChangesOfTheirSource) {

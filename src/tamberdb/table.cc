@@ -264,8 +264,10 @@ Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
   result.version = TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
     if (!insert) {
       auto embeddings = TRY(embeddings_of(*dataset.schema()));
-      // An embedding whose source column was dropped is an ordinary column.
-      std::erase_if(embeddings, [&](const Embedding& one) { return !dataset.schema()->field(one.source); });
+      // An embedding whose source column was dropped is an ordinary column, also if it has got the source's name.
+      std::erase_if(embeddings, [&](const Embedding& one) {
+        return !dataset.schema()->field(one.source) || one.source == one.column();
+      });
       insert.emplace(TRY(with_embeddings(TRY(guarded(std::move(rows))), embeddings, *functions_,
                                          mode == WriteMode::Append ? dataset.schema().get() : nullptr)),
                      InsertOptions{.mode = mode, .progress = guarded(std::move(progress))});
