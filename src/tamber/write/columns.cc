@@ -212,6 +212,8 @@ Result<std::vector<Fragment>> write_columns(const Dataset& dataset, const Column
 
 // Whether a column's type can be changed: only to another of the same kind.
 bool may_become(const DataType& from, const DataType& to) {
+  // Made of NULL, or of empty lists only: it could never hold a value.
+  if (from.id == TypeId::Null) return can_cast(from, to);
   auto is_list = [](const DataType& type) { return type.id >= TypeId::List && type.id <= TypeId::FixedSizeList; };
   if (is_list(from) && is_list(to)) return can_cast(from, to) && may_become(*from.item()->type, *to.item()->type);
   constexpr bool (*kKinds[])(TypeId) = {[](TypeId id) { return id == TypeId::Boolean; },

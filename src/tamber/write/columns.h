@@ -49,9 +49,9 @@ struct ColumnChange {
   std::string path;  // dotted
   std::optional<std::string> new_name = {};
   std::optional<bool> nullable = {};  // can only be changed from false to true
-  // A new type of the same kind: integers stay integers, texts texts, lists lists. Rewrites the whole top-level column
-  // and drops its indexes. Fails if a value doesn't fit; fractions are rounded, and floating-point numbers that are too
-  // large become infinite.
+  // A new type of the same kind: integers stay integers, texts texts, lists lists. The type null, which NULL has, may
+  // become any. Rewrites the whole top-level column and drops its indexes. Fails if a value doesn't fit; fractions are
+  // rounded, and floating-point numbers that are too large become infinite.
   TypePtr type = nullptr;
 };
 // `metadata` replaces the schema's metadata, which may describe these columns.

@@ -537,6 +537,12 @@ TEST(Columns, TakeAnotherTypeOfTheirKind) {
     // A file whose columns all changed is no longer the table's.
     Dataset other = drop_columns(changed, std::vector<std::string>{"p"}).value();
     EXPECT_EQ(other.fragments()[0].record().files.size(), 1u);
+    // A column of nothing but nulls has no kind yet.
+    other = add_columns(other, Values{{"a", "NULL"}}).value();
+    const ColumnChange text{"a", {}, {}, utf8()};
+    EXPECT_EQ(
+        read(add(alter_columns(other, {&text, 1}).value(), schema({field("a", utf8())}), R"([{"a":"x"}])"), {{"a"}}),
+        R"([{"a":null},{"a":null},{"a":"x"}])");
   }
 }
 
