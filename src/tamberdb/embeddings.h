@@ -37,7 +37,8 @@ class EmbeddingFunctionRegistry {
 // The embeddings of a table. Skips definitions whose column was dropped.
 Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
-// Appends a computed column for each embedding. The new schema contains their definitions.
+// Appends a computed column for each embedding. The new schema contains their definitions. `table`: the columns that
+// the rows are for, whose types the computed ones take.
 Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
                              const EmbeddingFunctionRegistry& functions, const Schema* table = nullptr);
 
