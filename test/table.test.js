@@ -93,6 +93,7 @@ test('tables are listed, opened and dropped', async (t) => {
   await assert.rejects(tamber.databaseDropTable.call(database, '../a-1.x'), /was not found/);
   // The new table knows nothing of the old one's rows or columns.
   const again = await createTable(database, 'b', [{ other: 'x' }]);
+  await assert.rejects(tamber.tableAdd.call(opened, ipc([]), 'overwrite'), /was dropped/);
   assert.deepEqual(await search(again), [{ other: 'x' }]);
 });
 

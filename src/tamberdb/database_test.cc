@@ -343,6 +343,11 @@ TEST_F(Embeddings, AreComputedWheneverRowsAreAdded) {
   auto other = Database::connect(folder_, {.embedding_functions = functions}).value()->open_table("t").value();
   ASSERT_TRUE(other->add(rows({"newer"})));
   EXPECT_EQ(found(*other), "new 3 2, newer 5 3, ");
+
+  // An empty list names no columns, so the table keeps them.
+  ASSERT_TRUE(other->add(std::vector<RecordBatch>(), WriteMode::Overwrite));
+  ASSERT_TRUE(other->add(rows({"last"})));
+  EXPECT_EQ(found(*other), "last 4 3, ");
 }
 
 TEST_F(Embeddings, TurnTextsIntoQueries) {

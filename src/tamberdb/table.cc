@@ -268,7 +268,14 @@ Result<WriteResult> Table::add(Rows rows, WriteMode mode, OnProgress progress) {
       std::erase_if(embeddings, [&](const Embedding& one) {
         return !dataset.schema()->field(one.source) || one.source == one.column();
       });
-      insert.emplace(TRY(with_embeddings(TRY(guarded(std::move(rows))), embeddings, *functions_,
+      Rows sound = TRY(guarded(std::move(rows)));
+      // An empty list from JSON names no columns. Without those of the table, no search or add would work any more.
+      if (mode == WriteMode::Overwrite && sound.schema()->fields.empty() && sound.in_memory() &&
+          std::ranges::all_of(*sound.in_memory(), [](const RecordBatch& batch) { return batch.num_rows == 0; })) {
+        sound = Rows(dataset.schema()->to_arrow());
+        embeddings.clear();
+      }
+      insert.emplace(TRY(with_embeddings(std::move(sound), embeddings, *functions_,
                                          mode == WriteMode::Append ? dataset.schema().get() : nullptr)),
                      InsertOptions{.mode = mode, .progress = guarded(std::move(progress))});
     }

@@ -119,7 +119,7 @@ class Table {
 
   // Adds rows, or replaces all rows of the table. A stream is written as it comes, so it may be larger than memory; if
   // it fails, the table stays as it was. Other writes through this Table wait meanwhile. Embedding columns are
-  // computed: rows come without them.
+  // computed: rows come without them. Overwriting with an empty list of batches keeps the columns.
   [[nodiscard]] Result<WriteResult> add(Rows rows, WriteMode mode = WriteMode::Append, OnProgress progress = {});
   [[nodiscard]] Result<WriteResult> delete_rows(const std::string& condition);
   // Sets columns to SQL expressions, in the rows that fulfil the condition, or in all. Embeddings of changed columns

@@ -130,13 +130,6 @@ Result<napi_value> table_add(Call& call) {
       {"append", WriteMode::Append}, {"overwrite", WriteMode::Overwrite}, {"create", WriteMode::Create}};
   auto chosen = std::ranges::find(modes, mode, &std::pair<std::string_view, WriteMode>::first);
   if (chosen == std::end(modes)) return fail(kError, "invalid write mode " + mode);
-  // An empty list from JSON names no columns. Without those of the table, no search or add would work any more.
-  if (chosen->second == WriteMode::Overwrite && rows.schema->fields.empty() &&
-      std::ranges::all_of(rows.batches, [](const RecordBatch& batch) { return batch.num_rows == 0; }))
-    return start_write(call, table, [](db::Table& table) -> Result<> {
-      TRY(table.checkout_latest());  // others may have changed the columns
-      return done(table.add(Rows(TRY(table.schema())), WriteMode::Overwrite));
-    });
   return start_write(call, table, [rows = std::move(rows), mode = chosen->second](db::Table& table) mutable {
     return done(table.add(Rows::trusted(rows.schema, std::move(rows.batches)), mode));
   });
