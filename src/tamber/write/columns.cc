@@ -5,6 +5,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/arrow/appender.h"
 #include "platform/arrow/batch.h"
 #include "platform/arrow/check.h"
 #include "platform/arrow/compute.h"
@@ -12,6 +13,7 @@
 #include "platform/base/settings.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/text_limit.h"
+#include "platform/http/crypto.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
@@ -137,14 +139,33 @@ Result<Dataset> repeat(const Dataset& dataset, const Write& write) {
   return write_to_newest(newest, {}, [&](const Dataset& now) { return done.keep_if_committed(write(now, done)); });
 }
 
+std::string hash_of(const RecordBatch& rows) {
+  std::string bytes;
+  for (const ArrayPtr& column : rows.columns)
+    for (size_t row = 0; row < rows.num_rows; ++row) append_row_key(*column, row, bytes, FloatKey::Bits);
+  return to_hex(sha256({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}));
+}
+
 Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordBatch& rows,
                                    ColumnCheckpoint::BatchKey key) {
+  // Saved batches have a hash of the rows that they were computed from in their metadata. The key is in its name, since
+  // programs may save all batches with the schema of the first.
+  const std::string name = fmt::format("tamber::computed_from/{}/{}", key.fragment_id, key.batch_number);
+  const std::string hash = function.checkpoint ? hash_of(rows) : "";
   if (function.checkpoint)
-    if (auto saved = TRY(function.checkpoint->load_batch(key)); saved && saved->num_rows == rows.num_rows)
-      return *std::move(saved);
+    if (auto saved = TRY(function.checkpoint->load_batch(key)); saved && saved->num_rows == rows.num_rows) {
+      auto from = saved->schema->metadata.find(name);
+      if (from == saved->schema->metadata.end() || from->second == hash) return *std::move(saved);
+    }
   RecordBatch values = TRY(function.values(rows));
   TRY(check(values, true));
-  if (function.checkpoint) TRY(function.checkpoint->save_batch(key, values));
+  if (function.checkpoint) {
+    RecordBatch saved = values;
+    Metadata metadata = values.schema->metadata;
+    metadata.insert_or_assign(name, hash);
+    saved.schema = values.schema->with_metadata(std::move(metadata));
+    TRY(function.checkpoint->save_batch(key, saved));
+  }
   return values;
 }
 

@@ -26,6 +26,7 @@ class ColumnCheckpoint {
   virtual ~ColumnCheckpoint() = default;
   // nullopt if it was not saved.
   virtual Result<std::optional<RecordBatch>> load_batch(BatchKey key) = 0;
+  // Save the schema's metadata, too: it tells whether others have changed the rows since.
   virtual Result<> save_batch(BatchKey key, const RecordBatch& values) = 0;
   // Completed fragments, whose new data file is already written.
   virtual Result<std::optional<Fragment>> load_fragment(uint32_t id) = 0;

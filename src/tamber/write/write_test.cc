@@ -15,6 +15,7 @@
 #include "tamber/write/delete.h"
 #include "tamber/write/fragments.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
 #include "tamber/write/update.h"
 
 namespace tamber {
@@ -431,11 +432,43 @@ TEST(Columns, GoOnWhereTheirProgramStopped) {
   EXPECT_EQ(read(add_columns(changed, twice), {{"m", "n"}}),
             R"([{"m":0,"n":0},{"m":-1,"n":2},{"m":-2,"n":4},{"m":-3,"n":6},{"m":-5,"n":10}])");
   EXPECT_EQ(calls, 5);
-  // The last batch of each fragment may have no row left.
   twice.batch_size = 1;
+  // The batches after one that went get its number.
+  EXPECT_EQ(read(add_columns(delete_rows(stopped(), "id = 0").value(), twice), {{"n"}}),
+            R"([{"n":2},{"n":4},{"n":6},{"n":8},{"n":10}])");
+  // The last batch of each fragment may have no row left.
   twice.checkpoint = nullptr;
   EXPECT_EQ(read(add_columns(delete_rows(make_table(), "id = 2 OR id = 5").value(), twice), {{"n"}}),
             R"([{"n":0},{"n":2},{"n":6},{"n":8}])");
+}
+
+TEST(Columns, AreComputedAnewWhereAMergeChangedTheirSource) {
+  auto added = schema({field("n", int64())});
+  auto some = schema({field("id", int32(), false), field("s", utf8())});
+  for (bool stops : {false, true}) {  // the program, or it goes on and meets a conflict
+    Dataset table = make_table();
+    int calls = 0;
+    ColumnFunction length{added, [&](const RecordBatch& rows) -> Result<RecordBatch> {
+                            if (++calls == 2) {  // the first batch is saved
+                              Rows changed = parse_batch(some, R"([{"id":0,"s":"longer"}])").value();
+                              table =
+                                  TRY(merge_insert(table, std::move(changed), {.on = {"id"}, .update = true})).dataset;
+                              if (stops) return fail(kInvalidInput, "enough for today");
+                            }
+                            std::vector<int64_t> values;
+                            for (size_t i = 0; i < rows.num_rows; ++i)
+                              values.push_back(rows.columns[0]->text(i).size());
+                            return RecordBatch{added, rows.num_rows, {make_fixed(int64(), std::move(values))}};
+                          }};
+    length.reads = {{"s"}};
+    length.batch_size = 2;
+    length.checkpoint = std::make_shared<Memory>();
+    auto made = add_columns(Dataset(table), length);
+    EXPECT_EQ(!made, stops);
+    EXPECT_EQ(read(stops ? add_columns(table, length) : made, {{"n"}}),
+              R"([{"n":6},{"n":2},{"n":2},{"n":2},{"n":2},{"n":2}])");
+    EXPECT_EQ(calls, stops ? 6 : 5);  // the first batch twice, and the one that stopped
+  }
 }
 
 TEST(Columns, AreComputedFromThoseThatHaveTheNameNow) {
