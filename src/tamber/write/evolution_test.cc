@@ -275,5 +275,25 @@ TEST(Tables, KeepTheirRowsThroughChangesOfColumns) {
   }
 }
 
+// Deleted rows get copies of the new values of a neighbour: together they may be longer than a list column can be.
+TEST(Tables, TakeNewColumnsAfterAllButOneRowOfAFileWereDeleted) {
+  constexpr int32_t kRows = 2200, kItems = 1'000'000;
+  std::vector<int32_t> offsets(kRows + 1, kItems);
+  offsets[0] = 0;
+  BitmapBuilder flags;
+  flags.append(kItems, true);
+  auto type = list(item_field(boolean()));
+  auto columns = schema({field("flags", type)});
+  RecordBatch rows{
+      columns,
+      kRows,
+      {make_list(type, kRows, Buffer::adopt(std::move(offsets)), make_boolean(std::move(flags).finish()))}};
+  Dataset table = insert("memory:///table", *stream_of(columns, {rows}), {}).value();
+  table = delete_rows(table, "array_length(flags) IS NULL OR array_length(flags) = 0").value();
+  std::pair<std::string, std::string> copy{"copy", "flags"};
+  auto changed = add_columns(table, {&copy, 1});
+  ASSERT_TRUE(changed) << changed.error().display();
+}
+
 }  // namespace
 }  // namespace tamber

@@ -85,18 +85,27 @@ Result<> Updater::start_file(const ArrowSchema& values) {
   return {};
 }
 
-// Writes the rows from written_ up to `end`: the values for live rows, copies of a neighbour for deleted ones.
+// Writes the rows from written_ up to `end`: the values for live rows, copies of a neighbour for deleted ones. After
+// most rows were deleted, these may be thousands of copies of a long text, so they are written in parts.
 Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
+  constexpr uint64_t kMaxCopied = 8 << 20, kStep = 64;  // measuring each copy would take longer than to make it
   uint64_t begin = std::exchange(written_, end);
   if (end - begin == values.num_rows) return writer_->write(values);
   std::vector<uint32_t> rows;
   rows.reserve(end - begin);
   uint32_t next = 0;
+  uint64_t copies = 0, copied = 0;  // in bytes, since the last part
   for (uint64_t offset = begin; offset < end; ++offset) {
     bool deleted = reader_.deletions()->contains(static_cast<uint32_t>(offset));
     rows.push_back(deleted ? (next ? next - 1 : 0) : next++);
+    if (!deleted || copies++ % kStep != 0) continue;
+    copied += kStep * least_size(values.slice(rows.back(), 1));
+    if (copied < kMaxCopied) continue;
+    TRY(writer_->write(TRY(take(values, rows))));
+    rows.clear();
+    copies = copied = 0;
   }
-  return writer_->write(TRY(take(values, rows)));
+  return rows.empty() ? Result<>() : writer_->write(TRY(take(values, rows)));
 }
 
 Result<Fragment> Updater::finish() {
