@@ -91,7 +91,7 @@ struct IndexStatistics {
 
 // Skips indexes that can't be opened or have an unknown type, with a warning. But if others have cleaned up this
 // version, it fails, unless `may_lack_files`.
-Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset, bool may_lack_files);
+Result<std::vector<IndexSummary>> list_indices(const Dataset& dataset, bool may_lack_files = true);
 // Returns nullopt if there is no such index.
 Result<std::optional<IndexStatistics>> index_statistics(const Dataset& dataset, const std::string& name);
 
