@@ -293,6 +293,7 @@ TEST(Tables, TakeNewColumnsAfterAllButOneRowOfAFileWereDeleted) {
   std::pair<std::string, std::string> copy{"copy", "flags"};
   auto changed = add_columns(table, {&copy, 1});
   ASSERT_TRUE(changed) << changed.error().display();
+  EXPECT_LT(changed->manifest()->fragments->front().files.back().size.get().value(), 16 << 20);
 }
 
 }  // namespace

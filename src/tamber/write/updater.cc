@@ -7,6 +7,19 @@
 #include "tamber-core/projection.h"
 
 namespace tamber {
+namespace {
+
+// One row without its texts and lists.
+ArrayPtr emptied(const ArrayPtr& row) {
+  const TypeId type = row->type->id;
+  if (is_text(type) || is_bytes(type) || is_variable_list(type)) return with_validity(*make_nulls(row->type, 1), {});
+  if (type != TypeId::Struct) return row;
+  std::vector<ArrayPtr> members;
+  for (const ArrayPtr& member : row->children) members.push_back(emptied(member));
+  return make_struct(row->type, 1, std::move(members), row->validity);
+}
+
+}  // namespace
 
 Result<Updater> Updater::open(const FileFragment& fragment, const UpdaterOptions& options) {
   const Schema& table = *fragment.dataset().schema();
@@ -86,7 +99,8 @@ Result<> Updater::start_file(const ArrowSchema& values) {
 }
 
 // Writes the rows from written_ up to `end`: the values for live rows, copies of a neighbour for deleted ones. After
-// most rows were deleted, these may be thousands of copies of a long text, so they are written in parts.
+// most rows were deleted, these may be thousands of copies of a long text, more than the disk can hold. So from some
+// MiB on, texts and lists of deleted rows are empty, and the rows are written in parts.
 Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
   constexpr uint64_t kMaxCopied = 8 << 20, kStep = 64;  // measuring each copy would take longer than to make it
   uint64_t begin = std::exchange(written_, end);
@@ -95,17 +109,24 @@ Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
   rows.reserve(end - begin);
   uint32_t next = 0;
   uint64_t copies = 0, copied = 0;  // in bytes, since the last part
+  RecordBatch all = values;
+  std::optional<uint32_t> empty;  // then `all` has this row without texts and lists, too
   for (uint64_t offset = begin; offset < end; ++offset) {
     bool deleted = reader_.deletions()->contains(static_cast<uint32_t>(offset));
-    rows.push_back(deleted ? (next ? next - 1 : 0) : next++);
+    rows.push_back(deleted ? empty.value_or(next ? next - 1 : 0) : next++);
     if (!deleted || copies++ % kStep != 0) continue;
-    copied += kStep * least_size(values.slice(rows.back(), 1));
+    copied += kStep * least_size(all.slice(rows.back(), 1));
     if (copied < kMaxCopied) continue;
-    TRY(writer_->write(TRY(take(values, rows))));
+    TRY(writer_->write(TRY(take(all, rows))));
     rows.clear();
     copies = copied = 0;
+    if (empty) continue;
+    empty = values.num_rows;
+    RecordBatch last = values.slice(0, 1);
+    for (ArrayPtr& column : last.columns) column = emptied(column);
+    all = TRY(concat(values.schema, std::array{values, last}));
   }
-  return rows.empty() ? Result<>() : writer_->write(TRY(take(values, rows)));
+  return rows.empty() ? Result<>() : writer_->write(TRY(take(all, rows)));
 }
 
 Result<Fragment> Updater::finish() {
