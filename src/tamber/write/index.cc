@@ -27,17 +27,18 @@ namespace {
 Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column, uint64_t count) {
   Schema projection = TRY(dataset.schema()->project(std::span(&column, 1)));
   std::vector<std::pair<uint64_t, uint64_t>> fragments;  // the number of rows before each, and its id
+  const std::vector<FileFragment> records = dataset.fragments();
+  const auto deletions = TRY(FileFragment::deletions_of(records));
   uint64_t total = 0, live = 0;
-  for (const FileFragment& fragment : dataset.fragments()) {
+  for (const FileFragment& fragment : records) {
     fragments.push_back({total, fragment.id()});
     total += TRY(fragment.physical_rows());
     live += TRY(fragment.count_rows());
   }
   count = std::min(count, live);
-  // Null lists take no memory, so many rows can be read at once to find the few that have one. But no more than there
-  // are live rows: the lists of deleted ones are read, too.
+  // Null lists take no memory, so many rows can be read at once to find the few that have one.
   const bool lists = dataset.schema()->path_to(column).back()->type_id() == TypeId::List;
-  const size_t at_once = std::max<uint64_t>(count, lists ? std::clamp<uint64_t>(live, 1, 65'536) : 1);
+  const size_t at_once = std::max<uint64_t>(count, lists ? 65'536 : 1);
 
   // Stratified sampling: one random row of each of so many equal ranges.
   auto sample = [&](uint64_t stretches) -> Result<ArrayPtr> {
@@ -50,7 +51,10 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
             i + 1 == stretches ? total : static_cast<uint64_t>(static_cast<double>(total) / stretches * (i + 1));
         uint64_t row = begin + random_below(end - begin);
         while (at + 1 < fragments.size() && fragments[at + 1].first <= row) ++at;
-        addresses.push_back(row_address(fragments[at].second, row - fragments[at].first));
+        uint64_t offset = row - fragments[at].first;
+        // Deleted rows take no part: of a file that has few others, each read would only find some of these.
+        if (deletions[at] && deletions[at]->contains(static_cast<uint32_t>(offset))) continue;
+        addresses.push_back(row_address(fragments[at].second, offset));
       }
       RecordBatch rows = TRY(take_rows(dataset, addresses, projection));
       ArrayPtr values = rows.columns[0];

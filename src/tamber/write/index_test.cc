@@ -186,7 +186,7 @@ TEST(TableIndex, LearnsFromTheRowsThatHaveValues) {
   EXPECT_TRUE(indexed) << indexed.error().display();
 }
 
-// In a bucket, each of many small samples would be a round trip.
+// In a bucket, each of many small samples would be a round trip. The others may be null, or deleted.
 TEST(TableIndex, FindsRareListsOfVectorsInFewReads) {
   auto columns = schema({field("v", list(item_field(fixed_size_list(item_field(float32()), 2))))});
   std::string rows;
@@ -195,10 +195,12 @@ TEST(TableIndex, FindsRareListsOfVectorsInFewReads) {
   auto store = std::make_shared<CountingStore>();
   auto stream = stream_of(columns, {parse_batch(columns, rows + "]").value()});
   Dataset table = insert("custom://store/t", *stream, {.open = {.store = {.client = store}}}).value();
-  store->reads = 0;
   VectorParams params{.distance = DistanceType::Cosine, .codes = VectorParams::Codes::Flat, .partitions = 2};
-  ASSERT_TRUE(create_index(table, {.column = "v", .kind = "Vector", .params = params}));
-  EXPECT_LT(store->reads, 50);
+  for (const Dataset& one : {table, delete_rows(table, "v IS NULL").value()}) {
+    store->reads = 0;
+    ASSERT_TRUE(create_index(one, {.column = "v", .kind = "Vector", .params = params, .replace = true}));
+    EXPECT_LT(store->reads, 50);
+  }
 }
 
 // A small table is learned from as a whole, whatever was deleted from it.
