@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <cstring>
+
 #include "platform/arrow/ipc.h"
 #include "platform/base/random.h"
 #include "tamber-table/paths.h"
@@ -37,6 +39,14 @@ Result<RoaringBitmap> decode_list(const StorePath& path, const Buffer& bytes) {
   return RoaringBitmap(offsets.as<uint32_t>());
 }
 
+// From the system, like all parts of file names: processes forked from one another share the state of thread_random().
+uint64_t make_id() {
+  const Uuid uuid = make_uuid();
+  uint64_t id;
+  std::memcpy(&id, uuid.data(), sizeof id);
+  return id;
+}
+
 }  // namespace
 
 StorePath deletion_file_path(const StorePath& base, uint64_t fragment_id, const DeletionFile& file) {
@@ -50,7 +60,7 @@ Result<std::optional<DeletionFile>> write_deletions(const ObjectStore& store, co
   if (deletions.form() == DeletionVector::Form::None) return std::nullopt;
   bool list = deletions.form() == DeletionVector::Form::List;
   DeletionFile file{.read_version = read_version,
-                    .id = thread_random()(),
+                    .id = make_id(),
                     .type = list ? DeletionFile::Type::Array : DeletionFile::Type::Bitmap,
                     .num_deleted_rows = deletions.size()};
   Buffer bytes;

@@ -5,6 +5,7 @@
 
 #include "platform/arrow/ipc.h"
 #include "platform/arrow/text.h"
+#include "platform/base/random.h"
 #include "platform/store/file.h"
 #include "tamber-io/testing.h"
 #include "tamber-table/deletion_file.h"
@@ -267,6 +268,17 @@ TEST(DeletionFiles, KeepWhatWasDeleted) {
     EXPECT_EQ(read->rows(), deletions.rows());
     EXPECT_EQ(read->form(), deletions.form());
   }
+}
+
+TEST(DeletionFiles, OfForkedProcessesHaveDifferentNames) {
+  auto store = ObjectStore::memory();
+  DeletionVector deletions;
+  deletions.extend(std::vector<uint32_t>{1});
+  const std::mt19937_64 before_fork = thread_random();
+  auto first = **write_deletions(*store, {}, 5, 9, deletions);
+  thread_random() = before_fork;
+  auto second = **write_deletions(*store, {}, 5, 9, deletions);
+  EXPECT_NE(first.id, second.id);
 }
 
 TEST(DeletionFiles, AreNotTrusted) {
