@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <charconv>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
@@ -53,8 +54,12 @@ Json json_value(const Array& array, size_t row) {
                      : array.type->id == TypeId::Float32 ? array.as<float>()[row]
                                                          : double(array.as<Float16>()[row]);
       if (!std::isfinite(value)) return value_text(array, row);
-      // The shortest text of the narrow type, not of the double that equals it.
-      return array.type->id == TypeId::Float64 ? Json(value) : Json(std::stod(value_text(array, row)));
+      if (array.type->id == TypeId::Float64) return value;
+      // The shortest text of the narrow type, not of the double that equals it. Not std::stod(), which depends on the
+      // locale.
+      auto text = value_text(array, row);
+      std::from_chars(text.data(), text.data() + text.size(), value);
+      return value;
     }
     case TypeId::List:
     case TypeId::LargeList:
