@@ -52,7 +52,7 @@ Result<ArrayPtr> sample_column(const Dataset& dataset, const ColumnPath& column,
         uint64_t row = begin + random_below(end - begin);
         while (at + 1 < fragments.size() && fragments[at + 1].first <= row) ++at;
         uint64_t offset = row - fragments[at].first;
-        // Deleted rows take no part: of a file that has few others, each read would only find some of these.
+        // Skip deleted rows before reading: where few others are left, most reads would find nothing.
         if (deletions[at] && deletions[at]->contains(static_cast<uint32_t>(offset))) continue;
         addresses.push_back(row_address(fragments[at].second, offset));
       }

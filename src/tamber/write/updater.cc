@@ -108,7 +108,7 @@ Result<> Updater::write_up_to(uint64_t end, const RecordBatch& values) {
   std::vector<uint32_t> rows;
   rows.reserve(end - begin);
   uint32_t next = 0;
-  uint64_t copies = 0, copied = 0;  // in bytes, since the last part
+  uint64_t copies = 0, copied = 0;  // since the last part: their number, and their bytes
   RecordBatch all = values;
   std::optional<uint32_t> empty;  // then `all` has this row without texts and lists, too
   for (uint64_t offset = begin; offset < end; ++offset) {
