@@ -113,3 +113,15 @@ test('many searches at once leave files to the program around them', async (t) =
   const { stdout } = await promisify(execFile)('sh', limited, { cwd: `${__dirname}/..` });
   assert.ok(Number(stdout) < 128, `${stdout.trim()} files were open`);
 });
+
+test('a compaction does not hold a whole index of long texts in memory', async (t) => {
+  const table = await createTable(await connect(t), 't', new Table({ id: makeVector(Int32Array.from({ length: 40_000 }, (_, i) => i)) }));
+  await tamber.tableAddColumns.call(table, [{ name: 'text', valueSql: `concat('${'x'.repeat(30_000)}', CAST(id % 10 AS string))` }]);
+  await tamber.tableCreateScalarIndex.call(table, 'text', true);
+  await tamber.tableDelete.call(table, 'id % 5 = 0');
+  fs.writeFileSync('/proc/self/clear_refs', '5');  // forgets the peak
+  await tamber.tableCompactFiles.call(table, {});
+  const peak = Number(/^VmHWM:\s*(\d+)/m.exec(fs.readFileSync('/proc/self/status', 'utf8'))[1]) / 1024;
+  assert.ok(peak < 2000, `${peak} MiB`);
+  assert.equal((await tamber.tableIndexStats.call(table, 'text_idx')).numIndexedRows, 32_000);
+});

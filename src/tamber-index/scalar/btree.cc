@@ -26,6 +26,10 @@ constexpr uint64_t kRowsOfPage = 4096;
 constexpr size_t kSortedRows = 65'536;
 constexpr uint64_t kGatheredBytes = 128 << 10;
 
+// Of a batch that is read to be rewritten: as much as a page of the new file. Texts may be long, and each core has some
+// batches in memory.
+constexpr uint64_t kRewrittenBytes = 32 << 20;
+
 struct Page {
   ArrayPtr keys;  // search keys
   ArrayPtr rows;
@@ -121,8 +125,9 @@ class BTree final : public Index {
 
   // All live rows in sorted order: sort keys and present addresses.
   Result<BatchStreamPtr> remapped_rows(const ArrowSchemaPtr& schema, RowMovesPtr moves) const {
-    return run_parallel(schema,
-                        std::make_unique<RemappedRows>(schema, TRY(pages_.read({}, 65536, projection_)), moves));
+    uint64_t batch = kRewrittenBytes / std::max<uint64_t>(pages_.row_bytes(projection_), 1);
+    FileRead rows = TRY(pages_.read({}, std::clamp<uint64_t>(batch, 1, kSortedRows), projection_));
+    return run_parallel(schema, std::make_unique<RemappedRows>(schema, std::move(rows), moves));
   }
 
  private:
