@@ -54,7 +54,7 @@ table::IndexMetadata to_message(const IndexMetadata& index) {
 }
 
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
-                             const std::vector<Fragment>& fragments) {
+                             const std::vector<Fragment>& fragments, const std::vector<Uuid>& never_filled) {
   auto ids = schema.field_ids();
   std::unordered_set<int32_t> fields(ids.begin(), ids.end());
   RoaringBitmap present;
@@ -62,7 +62,8 @@ void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& 
   std::erase_if(indices, [&](const IndexMetadata& index) {
     if (index.name == kFragmentReuseIndex) return false;
     return !std::ranges::all_of(index.fields, [&](int32_t id) { return fields.contains(id); }) ||
-           (index.fragment_bitmap && !index.fragment_bitmap->intersects(present));
+           (index.fragment_bitmap && !index.fragment_bitmap->intersects(present) &&
+            !std::ranges::count(never_filled, index.uuid));
   });
 }
 

@@ -168,6 +168,27 @@ TEST_F(Searches, OfTextsHaveALimitOfTheirOwn) {
   EXPECT_EQ(table_->find(request)->num_rows(), 1u);
 }
 
+// Such an index has no rows to lose, so it outlives changes of the table.
+TEST_F(Searches, OfTextsGoOnInATableThatWasIndexedWhenEmpty) {
+  auto table = database_->create_table("empty", columns_).value();
+  ASSERT_TRUE(table->create_index({.column = "name", .index = FtsIndex{}}));
+  auto rows = table_->find({})->batches;
+  ASSERT_TRUE(table->add(rows));
+  SearchRequest request{.columns = {{"id"}}};
+  request.text_query = FtsQuery{MatchQuery{.terms = "hat"}};
+  auto hats = [&] { return found(*table, request).substr(0, 8); };
+  ASSERT_TRUE(table->delete_rows("id = 2"));
+  EXPECT_EQ(hats(), "id=[3,4]");
+  ASSERT_TRUE(table->update("id = 1", {{"name", "'shoe'"}}));
+  EXPECT_EQ(hats(), "id=[3,4]");
+  ASSERT_TRUE(table->merge_insert(rows, {.on = {"id"}}));
+  EXPECT_EQ(hats(), "id=[3,4]");
+  ASSERT_TRUE(table->add_columns({{"twice", "id * 2"}}));
+  EXPECT_EQ(hats(), "id=[3,4]");
+  ASSERT_TRUE(table->optimize());
+  EXPECT_EQ(hats(), "id=[3,4]");
+}
+
 TEST_F(Searches, SayWhatTheyDo) {
   ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
   SearchRequest request{.filter = "id > 1", .query_vectors = {{0, 0}}};
