@@ -29,7 +29,10 @@ interface QueryOptions {
   _limit?: number;
   /** Needed with `_queryVector`: how many partitions of a vector index to search. More find more, and take longer. */
   _nprobes?: number;
-  /** That of the column's index if left out, or `l2`. With another metric than the index has, the search is exact. */
+  /**
+   * That of the column's index if left out, or `l2`: name another one always, since an index whose rows all changed is
+   * gone. With another metric than the index has, the search is exact.
+   */
   _metricType?: Metric;
   /** `true` leaves out rows that came after the index was made. */
   _fastSearch?: boolean;
