@@ -31,7 +31,7 @@ struct CreateTableOptions {
   OnProgress progress = {};
   // Writes to a new table remove its old versions now and then, except tagged ones. nullopt: only clean_up() does.
   std::optional<AutoCleanup> auto_cleanup = AutoCleanup();
-  // Of a new table: rows keep their _rowid when a compaction moves them. Then they no longer lie in its order.
+  // Of a new table: rows keep their _rowid when a compaction moves them, so they aren't in its order.
   bool stable_row_ids = false;
   FragmentLimits limits = {};  // how large the files with these rows may become
 };

@@ -622,7 +622,7 @@ void follows_with_graphs(bool older_files) {
   auto added = rows_of(more);
   folder = new_folder();
   ASSERT_TRUE(rewrite_vector_index({&part, 1}, &added, folder, {}).value());
-  VectorQuery query{.vector = vector_at(more, 50), .count = 3, .partitions = {0, 2}};
+  VectorQuery query{.vector = vector_at(more, 50), .count = 3, .partitions = {0, 2}, .ef_search = 40};
   EXPECT_TRUE(search(*open_vector_index(folder).value(), query).contains(row_address(7, 50)));
 }
 
