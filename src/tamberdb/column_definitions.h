@@ -16,7 +16,7 @@ struct Embedding {
 };
 using ColumnDefinitions = std::vector<std::optional<Embedding>>;
 
-// One entry per column: nullopt for ordinary columns.
+// One entry per column that the table was created with: nullopt for ordinary columns. Entries of dropped ones stay.
 Result<ColumnDefinitions> column_definitions(const ArrowSchema& schema);
 // Returns the schema with these definitions in its metadata.
 Result<ArrowSchemaPtr> with_column_definitions(const ArrowSchema& schema, const ColumnDefinitions& definitions);

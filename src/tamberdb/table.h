@@ -36,7 +36,8 @@ struct TakeOptions {
 
 struct TableDefinition {
   ArrowSchemaPtr schema;
-  ColumnDefinitions columns;  // in the order of the schema: which of them are embeddings
+  // Which columns are embeddings. Only in the order of the schema until columns are added or dropped: go by column().
+  ColumnDefinitions columns;
 };
 
 struct OptimizeOutcome {
