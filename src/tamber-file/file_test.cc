@@ -559,6 +559,22 @@ TEST_P(Versions, ManyColumnsShareTheirMemory) {
   for (const ArrayPtr& column : back.value().columns) ASSERT_TRUE(equal(*column, *batch.columns[0]));
 }
 
+// A container often has little memory for many cores.
+TEST_P(Versions, FewPagesAreEncodedAtOnceOnSmallMachines) {
+  constexpr size_t kRows = 1000, kPages = 10;
+  std::vector<int64_t> numbers(kRows);
+  std::ranges::generate(numbers, std::mt19937_64(5));
+  RecordBatch page{schema({field("id", int64(), false)}), kRows, {make_fixed(int64(), numbers)}};
+  TestFile file;
+  ScopedMachineMemory small(64 << 20);
+  auto writer = FileWriter::create(file.store->create(file.path), Schema::from_arrow(*page.schema).value(),
+                                   {.version = GetParam(), .column_cache_bytes = 1000})
+                    .value();
+  for (size_t i = 0; i < kPages; ++i) ASSERT_TRUE(writer.write(page));
+  EXPECT_GE(writer.position(), (kPages - 1) * kRows * sizeof(int64_t));
+  ASSERT_TRUE(writer.finish());
+}
+
 // Few rows of a scan have to be worth their bytes, and many must not be more than memory holds.
 TEST_P(AllVersions, KnowHowLongTextsAre) {
   constexpr size_t kRows = 200, kLength = 20'000;

@@ -7,6 +7,7 @@
 
 #include "platform/arrow/dictionaries.h"
 #include "platform/base/log.h"
+#include "platform/base/machine.h"
 #include "platform/base/settings.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/schema_messages.h"
@@ -68,8 +69,9 @@ struct FrameV2 final : FileWriter::Frame {
       pages.emplace_back(compute(), [column, encode = std::move(encode)]() mutable -> Result<ColumnPages> {
         return ColumnPages{column, TRY(encode())};
       });
-      // Two pages for each core: keeps them busy, and limits memory.
-      return write_pages(2 * compute_width());
+      // Two pages for each core keep them busy. Many cores may share little memory: a container often has a memory
+      // limit, but no limit of cores.
+      return write_pages(std::clamp<size_t>(platform::machine_memory() / (size_t(128) << 20), 1, 2 * compute_width()));
     };
   }
 
