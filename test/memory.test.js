@@ -114,6 +114,23 @@ test('many searches at once leave files to the program around them', async (t) =
   assert.ok(Number(stdout) < 128, `${stdout.trim()} files were open`);
 });
 
+test('columns that were added one by one need few open files', async (t) => {
+  const folder = temporaryDirectory(t);
+  const table = await createTable(await tamber.databaseNew(folder, []), 't', [{ id: 0 }]);
+  for (let id = 1; id < 20; ++id) await addRows(table, [{ id }]);
+  for (let i = 0; i < 15; ++i) await tamber.tableAddColumns.call(table, [{ name: `c${i}`, valueSql: `id + ${i}` }]);
+  const program = async () => {
+    const tamber = require('.');
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(process.argv[1], []), 't');
+    await Promise.all(Array.from({ length: 20 }, () => tamber.tableSearch.call(table, { _prefilter: true }, false)));
+    await tamber.tableCompactFiles.call(table, {});
+    console.log(await tamber.tableCountRows.call(table, 'c14 = id + 14'));
+  };
+  const limited = ['-c', 'ulimit -n 256 && exec "$@"', 'sh', process.execPath, '-e', `(${program})()`, folder];
+  const { stdout } = await promisify(execFile)('sh', limited, { cwd: `${__dirname}/..` });
+  assert.equal(stdout, '20\n');
+});
+
 test('a compaction does not hold a whole index of long texts in memory', async (t) => {
   const table = await createTable(await connect(t), 't', new Table({ id: makeVector(Int32Array.from({ length: 40_000 }, (_, i) => i)) }));
   await tamber.tableAddColumns.call(table, [{ name: 'text', valueSql: `concat('${'x'.repeat(30_000)}', CAST(id % 10 AS string))` }]);

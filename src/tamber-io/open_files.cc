@@ -96,6 +96,10 @@ size_t fragments_ahead(const StoreTraits& traits) {
   return traits.on_disk() ? std::min(most, open_files_limit() / 16) : most;
 }
 
+size_t files_per_fragment(const StoreTraits& traits) {
+  return std::max<size_t>(open_files_limit() / (fragments_ahead(traits) + 1) / (4 * compute_width()), 2);
+}
+
 Result<ReaderPtr> open_for_long(const ObjectStorePtr& store, const StorePath& path) {
   ReaderPtr opened = TRY(store->open(path));
   if (store->traits().remote || opened->resident()) return opened;

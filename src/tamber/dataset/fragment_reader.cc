@@ -3,6 +3,7 @@
 #include "platform/arrow/batch.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
+#include "tamber-io/open_files.h"
 #include "tamber-table/row_columns.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
@@ -68,7 +69,11 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   if (wanted.fields.empty()) return std::nullopt;
 
   StorePath path = fragment.path_of(file);
-  FileScheduler scheduled = TRY(scheduler.open(path, priority, file.size.get()));
+  // Columns that were added or replaced one by one are in many files, which can't all stay open.
+  const StoreTraits& store = dataset.store()->traits();
+  bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
+  FileScheduler scheduled = many ? scheduler.schedule(TRY(open_for_long(dataset.store(), path)), priority)
+                                 : TRY(scheduler.open(path, priority, file.size.get()));
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
     metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
