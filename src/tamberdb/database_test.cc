@@ -412,6 +412,23 @@ TEST_F(Embeddings, FollowChangesOfTheirSource) {
   EXPECT_EQ(found(*stranger, {.filter = "id = 2"}), "y 3 1, ");
 }
 
+TEST_F(Embeddings, FollowEachOther) {
+  struct Longer final : EmbeddingFunction {
+    Result<TypePtr> output_data_type() const override { return utf8(); }
+    Result<ArrayPtr> compute_embeddings(const ArrayPtr& source) const override {
+      std::vector<std::string> texts;
+      for (size_t i = 0; i < source->length; ++i) texts.push_back(std::string(source->text(i)) + "+");
+      return make_text(texts);
+    }
+  };
+  database_->embedding_functions().add("longer", std::make_shared<Longer>());
+  const std::vector<Embedding> embeddings = {{"text", "a", "longer"}, {"a", "b", "longer"}};
+  auto table = database_->create_table("chain", rows({"one", "two"}), {.embeddings = embeddings}).value();
+  ASSERT_TRUE(table->update("text = 'one'", {{"text", "'x'"}}));
+  ASSERT_TRUE(table->merge_insert(rows({"new"}), {.on = {"text"}, .update = true}));
+  EXPECT_EQ(table->count_rows("a = text || '+' AND b = text || '++'"), 3u);
+}
+
 TEST_F(Embeddings, ThatFailAddNothing) {
   auto error = [&](std::vector<std::string> texts) {
     auto added = table_->add(rows(texts));

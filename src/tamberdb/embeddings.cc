@@ -121,20 +121,23 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
   return Rows(std::make_unique<WithEmbeddings>(TRY(rows.read()), std::move(schema), std::move(columns)));
 }
 
-std::vector<Embedding> stale_embeddings(const Schema& schema, const std::vector<std::string>& changed_columns,
+std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::string> changed_columns,
                                         const EmbeddingFunctionRegistry& functions) {
+  const std::vector<std::string> given = changed_columns;
   auto is_changed = [&](const std::string& name) { return std::ranges::count(changed_columns, name) > 0; };
   std::vector<Embedding> stale;
   auto embeddings = embeddings_of(schema);
   if (!embeddings) return stale;  // unreadable definitions keep out new rows, but not changes
   for (Embedding& embedding : *embeddings) {
-    if (!is_changed(embedding.source) || is_changed(embedding.column())) continue;
+    if (!is_changed(embedding.source) || std::ranges::count(given, embedding.column()) > 0) continue;
     auto function = functions.get(embedding.function);
-    if (function && fits(**function, *schema.field(embedding.column())))
+    if (function && fits(**function, *schema.field(embedding.column()))) {
+      changed_columns.push_back(embedding.column());  // later ones may be computed from it
       stale.push_back(std::move(embedding));
-    else
+    } else {
       log_warning(log_target::kTable, "Column {} is not computed anew, since no function {} for its type is registered",
                   embedding.column(), embedding.function);
+    }
   }
   return stale;
 }

@@ -44,7 +44,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
 
 // The embeddings that get stale when a write changes these columns: their source is among them, and they are not.
 // Leaves out embeddings whose function is not registered or gives another type, with a warning.
-std::vector<Embedding> stale_embeddings(const Schema& schema, const std::vector<std::string>& changed_columns,
+std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::string> changed_columns,
                                         const EmbeddingFunctionRegistry& functions);
 
 // The same rows, with the columns of these embeddings computed anew.
