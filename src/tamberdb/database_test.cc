@@ -386,6 +386,18 @@ TEST_F(Embeddings, FollowRenamedColumns) {
   EXPECT_TRUE(table_->add(RecordBatch::make(table_->schema().value(), row.columns).value()));
 }
 
+// What one does to change the model.
+TEST_F(Embeddings, MayTakeTheNameOfADroppedOne) {
+  database_->embedding_functions().add("g", std::make_shared<Lengths>(2));
+  const std::vector<Embedding> two = {{"text", {}, "f"}, {"text", "second", "g"}};
+  auto table = database_->create_table("two", rows({"one"}), {.embeddings = two}).value();
+  ASSERT_TRUE(table->drop_columns({"text_embedding"}));
+  ASSERT_TRUE(table->alter_columns({{.path = "second", .new_name = "text_embedding"}}));
+  EXPECT_TRUE(table->add(rows({"three"})));
+  EXPECT_TRUE(table->update("text = 'one'", {{"text", "'a'"}}));
+  EXPECT_EQ(found(*table), "three 5 2, a 1 2, ");
+}
+
 TEST_F(Embeddings, FollowChangesOfTheirSource) {
   auto columns = schema({field("id", int32()), field("text", utf8())});
   auto parse = [&](std::vector<size_t> some, const char* json) {

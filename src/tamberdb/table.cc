@@ -448,6 +448,14 @@ Result<> Table::alter_columns(const std::vector<ColumnChange>& changes) {
     auto definitions = TRY(column_definitions(*schema));
     if (new_names.empty() || std::ranges::none_of(definitions, &std::optional<Embedding>::has_value))
       return tamber::alter_columns(dataset, changes);
+    // An embedding that gets the name of a dropped one replaces its definition, which is still there.
+    auto exists = [&](const std::string& column) { return dataset.schema()->field(column) != nullptr; };
+    for (const auto& [name, new_name] : new_names)
+      if (!exists(new_name) && std::ranges::any_of(definitions, [&](const std::optional<Embedding>& one) {
+            return one && one->column() == name && exists(one->source);
+          }))
+        std::ranges::replace_if(
+            definitions, [&](const auto& one) { return one && one->column() == new_name; }, std::nullopt);
     auto defined = TRY(with_column_definitions(*schema, renamed(std::move(definitions), new_names)));
     return tamber::alter_columns(dataset, changes, defined->metadata);
   }));

@@ -140,6 +140,8 @@ class Table {
   // conflict: so scan the table, then call this next.
   [[nodiscard]] Result<> add_columns(BatchStreamPtr values);
   [[nodiscard]] Result<> alter_columns(const std::vector<ColumnChange>& changes);
+  // A column that gets the name of a dropped embedding column later, also by a rename, is computed as it was if its
+  // type fits.
   [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
