@@ -439,6 +439,22 @@ TEST_F(Embeddings, FollowEachOther) {
   ASSERT_TRUE(table->update("text = 'one'", {{"text", "'x'"}}));
   ASSERT_TRUE(table->merge_insert(rows({"new"}), {.on = {"text"}, .update = true}));
   EXPECT_EQ(table->count_rows("a = text || '+' AND b = text || '++'"), 3u);
+
+  // One may take the name of its dropped source.
+  ASSERT_TRUE(table->drop_columns({"a"}));
+  ASSERT_TRUE(table->alter_columns({{.path = "b", .new_name = "a"}}));
+  EXPECT_TRUE(table->merge_insert(rows({"newer"}), {.on = {"text"}, .update = true}));
+  EXPECT_TRUE(table->update("text = 'new'", {{"text", "'y'"}}));
+  EXPECT_EQ(table->count_rows("a = text || '+'"), 2u);
+
+  // And one that comes later may become the source of another.
+  const std::vector<Embedding> three = {{"text", "a", "longer"}, {"a", "b", "longer"}, {"text", "c", "longer"}};
+  table = database_->create_table("three", rows({"one"}), {.embeddings = three}).value();
+  ASSERT_TRUE(table->drop_columns({"a"}));
+  ASSERT_TRUE(table->alter_columns({{.path = "c", .new_name = "a"}}));
+  EXPECT_TRUE(table->add(rows({"two"})));
+  EXPECT_TRUE(table->update("text = 'one'", {{"text", "'x'"}}));
+  EXPECT_EQ(table->count_rows("a = text || '+' AND b = text || '++'"), 2u);
 }
 
 TEST_F(Embeddings, ThatFailAddNothing) {

@@ -91,7 +91,17 @@ Result<std::vector<Embedding>> embeddings_of(const Schema& schema) {
   std::vector<Embedding> embeddings;
   for (auto& definition : TRY(column_definitions(*schema.to_arrow())))
     if (definition && schema.field(definition->column())) embeddings.push_back(*std::move(definition));
-  return embeddings;
+  // Sources first: a rename can make a column the source of one that stands before it.
+  std::vector<Embedding> ordered;
+  while (!embeddings.empty()) {
+    auto next = std::ranges::find_if(embeddings, [&](const Embedding& one) {
+      return std::ranges::none_of(embeddings, [&](const Embedding& left) { return left.column() == one.source; });
+    });
+    if (next == embeddings.end()) next = embeddings.begin();  // a cycle
+    ordered.push_back(std::move(*next));
+    embeddings.erase(next);
+  }
+  return ordered;
 }
 
 Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
@@ -130,6 +140,7 @@ std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::s
   if (!embeddings) return stale;  // unreadable definitions keep out new rows, but not changes
   for (Embedding& embedding : *embeddings) {
     if (!is_changed(embedding.source) || std::ranges::count(given, embedding.column()) > 0) continue;
+    if (embedding.source == embedding.column()) continue;  // an ordinary column that has got its dropped source's name
     auto function = functions.get(embedding.function);
     if (function && fits(**function, *schema.field(embedding.column()))) {
       changed_columns.push_back(embedding.column());  // later ones may be computed from it

@@ -34,7 +34,7 @@ class EmbeddingFunctionRegistry {
   std::map<std::string, EmbeddingFunctionPtr> functions_;
 };
 
-// The embeddings of a table. Skips definitions whose column was dropped.
+// The embeddings of a table, in an order in which they can be computed. Skips definitions whose column was dropped.
 Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 
 // Appends a computed column for each embedding. The new schema contains their definitions. `table`: the columns that
@@ -42,8 +42,9 @@ Result<std::vector<Embedding>> embeddings_of(const Schema& schema);
 Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings,
                              const EmbeddingFunctionRegistry& functions, const Schema* table = nullptr);
 
-// The embeddings that get stale when a write changes these columns: their source is among them, and they are not.
-// Leaves out embeddings whose function is not registered or gives another type, with a warning.
+// The embeddings that get stale when a write changes these columns: their source is among them or gets stale
+// itself, and they are not among them. Leaves out embeddings whose function is not registered or gives another type,
+// with a warning.
 std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::string> changed_columns,
                                         const EmbeddingFunctionRegistry& functions);
 

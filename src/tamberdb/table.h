@@ -140,8 +140,9 @@ class Table {
   // conflict: so scan the table, then call this next.
   [[nodiscard]] Result<> add_columns(BatchStreamPtr values);
   [[nodiscard]] Result<> alter_columns(const std::vector<ColumnChange>& changes);
-  // A column that gets the name of a dropped embedding column later, also by a rename, is computed as it was if its
-  // type fits.
+  // A column that later gets the name of a dropped embedding column, also by a rename, becomes that embedding if its
+  // type fits, unless it is an embedding itself. To change the model: fill a new column, register the new function
+  // under the old name, drop the old column, then rename the new one. For vectors of your own, use a new name.
   [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
