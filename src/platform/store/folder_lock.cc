@@ -17,8 +17,8 @@ using Clock = std::chrono::steady_clock;
 
 enum class Taken { Yes, Busy, NoLocksHere };
 
-Result<Descriptor> open_folder(const StorePath& path) {
-  Descriptor folder(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+Result<LockableFolder> open_folder(const StorePath& path) {
+  LockableFolder folder(::open(file_name(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!folder) return std::unexpected(file_error(path, "opening the directory", errno));
   return folder;
 }
@@ -39,11 +39,15 @@ std::unexpected<Error> still_held(const StorePath& path) {
 
 }  // namespace
 
+LockableFolder::~LockableFolder() {
+  if (*this) ::flock(get(), LOCK_UN);
+}
+
 // Writer-preferring lock: readers briefly take the parent's lock, so a waiting writer can keep new readers out.
 
 Result<FolderLock> FolderLock::lock_shared(const StorePath& path) {
   auto last = Clock::now() + std::chrono::seconds(10);
-  Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
+  LockableFolder gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
   for (const Descriptor* one : {&gate, &folder})
     if (TRY(take(*one, LOCK_SH, last)) == Taken::Busy) return still_held(path);
   return FolderLock(path, std::move(folder));
@@ -51,7 +55,7 @@ Result<FolderLock> FolderLock::lock_shared(const StorePath& path) {
 
 Result<std::optional<FolderLock>> FolderLock::lock_exclusive(const StorePath& path, std::chrono::milliseconds timeout) {
   auto last = Clock::now() + timeout;
-  Descriptor gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
+  LockableFolder gate = TRY(open_folder(path.parent())), folder = TRY(open_folder(path));
   for (const Descriptor* one : {&gate, &folder}) {
     Taken taken = TRY(take(*one, LOCK_EX, last));
     if (taken == Taken::NoLocksHere) return std::nullopt;
@@ -71,7 +75,7 @@ Result<> FolderLock::sync() const {
   return std::unexpected(file_error(path_, "syncing the directory", errno));
 }
 
-std::optional<Descriptor> take_turn(const StorePath& path, Clock::time_point last) {
+std::optional<LockableFolder> take_turn(const StorePath& path, Clock::time_point last) {
   auto folder = open_folder(path);
   if (!folder) return std::nullopt;
   for (const auto time = (last - Clock::now()) / 16;;) {

@@ -8,6 +8,16 @@
 
 namespace tamber::platform {
 
+// A folder that may be locked. Unlocks it before closing it: a process that was forked meanwhile has a copy of the
+// descriptor, which would keep the lock.
+class LockableFolder : public Descriptor {
+ public:
+  using Descriptor::Descriptor;
+  LockableFolder(LockableFolder&&) = default;
+  LockableFolder& operator=(LockableFolder&&) = default;
+  ~LockableFolder();
+};
+
 // Shared or exclusive lock on a folder. Released by the destructor, and by the system if the process is killed.
 class FolderLock {
  public:
@@ -24,16 +34,16 @@ class FolderLock {
   Result<> sync() const;
 
  private:
-  FolderLock(StorePath path, Descriptor folder) : path_(std::move(path)), folder_(std::move(folder)) {}
+  FolderLock(StorePath path, LockableFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}
 
   StorePath path_;
-  Descriptor folder_;
+  LockableFolder folder_;
 };
 
 // Advisory lock for taking turns, independent of FolderLock: exclusive while the descriptor is kept. nullopt when
 // others hold it until `last`, and at once if the folder is missing or its file system has no locks. Polls sixteen
 // times, so waiting processes get it in no particular order.
-std::optional<Descriptor> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
+std::optional<LockableFolder> take_turn(const StorePath& folder, std::chrono::steady_clock::time_point last);
 
 // Modification time of a folder in nanoseconds: changes when an entry is added or removed. nullopt if the folder is
 // missing, or if the times of its file system are too coarse or too old to detect changes.

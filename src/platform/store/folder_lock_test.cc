@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -58,6 +61,28 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
   EXPECT_TRUE(alone->remove("1") && alone->sync());
   EXPECT_TRUE(std::filesystem::exists(name + "/1"));
   EXPECT_TRUE(alone->remove("1").error().is(kObjectNotFound));
+  std::filesystem::remove_all(std::filesystem::path(name).parent_path());
+}
+
+TEST(FolderLock, IsNotKeptByAForkedProcess) {
+  std::string name = fmt::format("{}/{}/versions", testing::TempDir(), make_uuid_text());
+  std::filesystem::create_directories(name + "/queue");
+  StorePath path = path_of_file(name).value(), queue = path.child("queue");
+  pid_t child;
+  {
+    auto shared = FolderLock::lock_shared(path);
+    auto turn = take_turn(queue, {});
+    ASSERT_TRUE(shared && turn);
+    child = fork();
+    if (child == 0) {
+      ::pause();
+      _exit(0);
+    }
+  }
+  EXPECT_TRUE(FolderLock::lock_exclusive(path, 0ms));
+  EXPECT_TRUE(take_turn(queue, {}));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
   std::filesystem::remove_all(std::filesystem::path(name).parent_path());
 }
 

@@ -31,7 +31,7 @@ class WriterTurn {
   const Clock::time_point begun_waiting_ = Clock::now();
   Clock::time_point looked_ = begun_waiting_;
   std::optional<int64_t> changed_;  // the folder of versions, at that time
-  std::optional<Descriptor> next_, turn_;
+  std::optional<LockableFolder> next_, turn_;
   bool begun_ = false;
 };
 
