@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <random>
@@ -11,6 +12,7 @@
 #include "platform/base/testing.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/limit.h"
+#include "platform/engine/spill.h"
 
 namespace tamber::platform {
 namespace {
@@ -102,6 +104,23 @@ TEST(Sort, MergesTextsOfManyMegabytes) {
     for (int64_t found : (*batch)->column<int64_t>(1)) EXPECT_EQ(found, row++);
   }
   EXPECT_EQ(row, 2 * kRuns);
+}
+
+// A program may have closed its standard streams, and print nevertheless.
+TEST(SpillFile, HasNothingThatAProgramPrints) {
+  auto batches = random_batches(3);
+  int output = ::dup(1);
+  ::close(1);
+  Result<std::vector<RecordBatch>> read;
+  if (auto file = SpillFile::create("", batches[0].schema)) {
+    for (const RecordBatch& batch : batches) (void)file->write(batch);
+    (void)!::write(1, "printed", 7);
+    if (auto rows = file->read()) read = collect(**rows);
+  }
+  ::dup2(output, 1);
+  ::close(output);
+  ASSERT_TRUE(read) << read.error().display();
+  EXPECT_EQ(read->size(), batches.size());
 }
 
 }  // namespace

@@ -37,6 +37,8 @@ Result<SpillFile> SpillFile::create(const std::string& wanted, ArrowSchemaPtr sc
     fd = ::mkostemp(name.data(), O_CLOEXEC);
     if (fd >= 0) ::unlink(name.c_str());
   }
+  // Not the number of a standard stream that the program has closed: what it prints would end up here.
+  if (fd >= 0 && fd <= STDERR_FILENO) ::close(std::exchange(fd, ::fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)));
   if (fd < 0) return fail(kSystem, directory, fmt::format("creating a temporary file: {}", std::strerror(errno)));
   return SpillFile(std::make_shared<File>(fd, std::move(directory)), std::move(schema));
 }

@@ -127,6 +127,9 @@ class NewFile final : public Upload {
     auto temporary = temporary_name(path);
     Descriptor file(::openat(directory->get(), std::string(temporary.name()).c_str(),
                              O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    // After a program has closed its standard streams, files get their numbers, and what it or our log prints would end
+    // up in this one.
+    if (file && file.get() <= STDERR_FILENO) file = Descriptor(::fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (!file) return std::unexpected(file_error(path, "creating", errno));
     return std::unique_ptr<NewFile>(
         new NewFile(std::move(directory), path, std::move(temporary), std::move(file), durable));

@@ -408,6 +408,25 @@ TEST_F(LocalStore, ARemovedDirectoryIsGoneEvenIfItStillTakesSpace) {
   EXPECT_EQ(files(), Names{});
 }
 
+// As of a daemon.
+TEST_F(LocalStore, WithoutStandardStreamsNothingIsPrintedIntoObjects) {
+  int output = ::dup(1), errors = ::dup(2);
+  ::close(1);
+  ::close(2);
+  bool made = false;
+  if (auto upload = store->start_upload(path)) {
+    bool sent = (*upload)->put_part(0, 0, bytes("abc")).has_value();
+    for (int stream : {1, 2}) (void)!::write(stream, "x", 1);
+    made = sent && (*upload)->finish();
+  }
+  ::dup2(output, 1);
+  ::dup2(errors, 2);
+  ::close(output);
+  ::close(errors);
+  EXPECT_TRUE(made);
+  EXPECT_EQ(text_of(*store, path), "abc");
+}
+
 TEST_F(LocalStore, NeverReplacesOnOldFileSystemsEither) {
   old_file_system = true;
   EXPECT_TRUE(store->put(path, bytes("first"), IfExists::Fail));
