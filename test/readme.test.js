@@ -65,6 +65,20 @@ test('every program of the README runs', async (t) => {
   assert.equal(await tamber.tableCountRows.call(await open('data', 'undone')), 3);
 });
 
+test('rows that a search gave can be written again', (t) => {
+  const folder = project(t);
+  const [first] = blocks('js');
+  writeFileSync(path.join(folder, 'program.js'), first.replace(/^main\(\);\n/m, `main().then(async () => {
+  const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
+  const read = async () => arrow.tableFromIPC(await tamber.tableSearch.call(notes, { _prefilter: true }, false)).toArray();
+  const before = await read();
+  await tamber.tableAdd.call(notes, rows(before), 'overwrite');
+  require('node:assert').equal(JSON.stringify(await read()), JSON.stringify(before));
+});\n`));
+  const { status, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
+  assert.equal(status, 0, stderr);
+});
+
 test('imports by name find all functions', (t) => {
   const folder = project(t);
   writeFileSync(path.join(folder, 'all.mjs'), `import { ${Object.keys(tamber).join(', ')} } from 'tamber';`);
