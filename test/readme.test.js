@@ -61,6 +61,8 @@ test('every program of the README runs', async (t) => {
   shell(copy);
   await tamber.tableDelete.call(await open('data', 'notes'), 'true');
   shell(undo);
+  // The next time, the copy is still there. It must not be taken for a new one.
+  assert.notEqual(spawnSync('sh', ['-c', undo], { cwd: folder }).status, 0);
   assert.equal(await tamber.tableCountRows.call(await open(path.join('backup', readdirSync(path.join(folder, 'backup'))[0]), 'notes')), 3);
   assert.equal(await tamber.tableCountRows.call(await open('data', 'undone')), 3);
 });
