@@ -7,6 +7,7 @@ const { spawn, spawnSync } = require('node:child_process');
 const { mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
+const arrow = require('apache-arrow');
 const ts = require('typescript');
 const tamber = require('..');
 const { startS3 } = require('./servers.js');
@@ -79,6 +80,20 @@ test('rows that a search gave can be written again', (t) => {
 });\n`));
   const { status, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
   assert.equal(status, 0, stderr);
+});
+
+test('a backup has the blobs', async (t) => {
+  const folder = temporaryDirectory(t);
+  const blob = new arrow.Field('map', new arrow.Binary(), true, new Map([['tamber-schema:storage-class', 'blob']]));
+  const schema = new arrow.Schema([new arrow.Field('id', new arrow.Int32()), blob]);
+  const columns = { id: arrow.vectorFromArray([1], new arrow.Int32()), map: arrow.vectorFromArray([new Uint8Array(9)], blob.type) };
+  const rows = arrow.tableToIPC(new arrow.Table(schema, columns), 'file');
+  await tamber.tableCreate.call(await tamber.databaseNew(path.join(folder, 'data'), []), 'notes', rows, 'create');
+  const backup = blocks('sh').find((code) => code.includes('tar'));
+  assert.equal(spawnSync('sh', ['-e', '-c', backup], { cwd: folder }).status, 0);
+  const [restored] = readdirSync(path.join(folder, 'backup'));
+  const database = await tamber.databaseNew(path.join(folder, 'backup', restored), []);
+  await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
 });
 
 test('imports by name find all functions', (t) => {
