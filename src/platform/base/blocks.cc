@@ -275,9 +275,10 @@ void trim_own_heap() noexcept {
 
 void trim_heaps() noexcept {
 #ifdef __GLIBC__
-  // AddressSanitizer has its own malloc(), so this would be the first use of glibc's heap. Two threads that begin it at
-  // once crash.
-  if (kRecycle) malloc_trim(0);
+  // With another malloc(), this is the first use of glibc's heap, and two threads that begin it at once crash. So one
+  // begins it. Nobody needs it where AddressSanitizer has the memory.
+  static const bool begun = kRecycle && malloc_trim(0) >= 0;
+  if (begun) malloc_trim(0);
 #endif
 }
 
