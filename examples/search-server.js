@@ -15,7 +15,7 @@ const tamber = require('..');
 
 // Meaning by counting words: a stand-in for a real embedding model, which you would call here.
 const dimension = 256;
-function embed(text) {
+async function embed(text) {
   const vector = new Array(dimension).fill(0);
   for (const word of text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []) {
     let hash = 0;
@@ -53,7 +53,7 @@ async function save(table, snippets) {
   for (const { id, text, tags = [], created = Date.now() } of snippets) {
     if (typeof id !== 'string' || typeof text !== 'string' || !Array.isArray(tags) || Number.isNaN(+new Date(created)))
       throw new TypeError('a snippet has an id and a text, and may have tags and a date');
-    byId.set(id, { id, text, tags: tags.map(String), created: new Date(created), vector: embed(text) });
+    byId.set(id, { id, text, tags: tags.map(String), created: new Date(created), vector: await embed(text) });
   }
   await tamber.tableMergeInsert.call(table, 'id', true, null, true, false, null, rows([...byId.values()]));
   return byId.size;
@@ -73,7 +73,7 @@ async function search(table, { text = '', tag = '', since = '' }) {
   if (since) conditions.push(`created >= ${timestamp(since)}`);
   const query = { _prefilter: true, _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
   if (conditions.length) query._filter = conditions.join(' AND ');
-  if (text) Object.assign(query, { _queryVector: embed(text), _nprobes: 20, _metricType: 'cosine' });
+  if (text) Object.assign(query, { _queryVector: await embed(text), _nprobes: 20, _metricType: 'cosine' });
   const found = arrow.tableFromIPC(await tamber.tableSearch.call(table, query, false));
   return found.toArray().map(({ id, text, tags, created }) =>
     ({ id, text, tags: [...tags], created: new Date(created).toISOString() }));
