@@ -50,10 +50,11 @@ async function openTable() {
 
 async function save(table, snippets) {
   const byId = new Map();  // an id that comes twice would make two rows
-  for (const { id, text, tags = [], created = Date.now() } of snippets) {
-    if (typeof id !== 'string' || typeof text !== 'string' || !Array.isArray(tags) || Number.isNaN(+new Date(created)))
+  for (const { id, text, tags = [], created } of snippets) {
+    const date = new Date(created ?? Date.now());
+    if (typeof id !== 'string' || typeof text !== 'string' || !Array.isArray(tags) || Number.isNaN(+date))
       throw new TypeError('a snippet has an id and a text, and may have tags and a date');
-    byId.set(id, { id, text, tags: tags.map(String), created: new Date(created), vector: await embed(text) });
+    byId.set(id, { id, text, tags: tags.map(String), created: date, vector: await embed(text) });
   }
   await tamber.tableMergeInsert.call(table, 'id', true, null, true, false, null, rows([...byId.values()]));
   return byId.size;

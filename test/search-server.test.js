@@ -35,7 +35,7 @@ test('a search server finds what a browser and another process write', async (t)
   ])), [200, { saved: 2 }]);
 
   const file = path.join(folder, 'more.json');
-  writeFileSync(file, JSON.stringify([{ id: 'c', text: 'Paint the fence', tags: ['garden'] }]));
+  writeFileSync(file, JSON.stringify([{ id: 'c', text: 'Paint the fence', tags: ['garden'], created: null }]));
   await promisify(execFile)(process.execPath, [program, 'add', file], { env });
 
   assert.deepEqual(await ids({ text: 'tomatoes, grow!' }), ['a', 'b', 'c']);
