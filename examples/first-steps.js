@@ -13,7 +13,7 @@ const rgb = new FixedSizeList(3, new Field('item', new Float32()));
 function rows(paints) {
   const columns = {};
   for (const name of ['name', 'colour', 'price', 'tins'])
-    columns[name] = vectorFromArray(paints.map((paint) => paint[name]), ...(name === 'colour' ? [rgb] : []));
+    columns[name] = vectorFromArray(paints.map((paint) => paint[name] ?? null), ...(name === 'colour' ? [rgb] : []));
   return tableToIPC(new Table(columns), 'file');
 }
 

@@ -36,7 +36,7 @@ const columns = {
 function rows(snippets) {
   const data = {};
   for (const [name, type] of Object.entries(columns))
-    data[name] = arrow.vectorFromArray(snippets.map((snippet) => snippet[name]), type);
+    data[name] = arrow.vectorFromArray(snippets.map((snippet) => snippet[name] ?? null), type);
   return arrow.tableToIPC(new arrow.Table(data), 'file');
 }
 

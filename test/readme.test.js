@@ -96,6 +96,14 @@ test('a backup has the blobs', async (t) => {
   await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
 });
 
+test('what a paint of the first example lacks is null', (t) => {
+  const folder = project(t);
+  const program = read('examples/first-steps.js').replace("'..'", "'tamber'").replace('price: 24, tins: 3', 'price: 24');
+  writeFileSync(path.join(folder, 'program.js'), program);
+  const { stdout, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
+  assert.match(stdout, /Night blue .* null tins/, stderr);
+});
+
 test('imports by name find all functions', (t) => {
   const folder = project(t);
   writeFileSync(path.join(folder, 'all.mjs'), `import { ${Object.keys(tamber).join(', ')} } from 'tamber';`);
