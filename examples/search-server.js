@@ -3,7 +3,7 @@
 // A search server for snippets of text with tags and dates, with a page to search in:
 //
 //   node examples/search-server.js            serves http://localhost:8080 from the folder `snippets`
-//   node examples/search-server.js add FILE   adds or changes the snippets of a JSON file while the server runs
+//   node examples/search-server.js add FILE   adds or replaces whole snippets, from a JSON file, while the server runs
 //   node examples/search-server.js tidy       what the server does every night by itself
 //
 // The environment's PORT and DATA change the port and the folder.
