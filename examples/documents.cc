@@ -81,6 +81,7 @@ Result<> run(const std::string& folder) {
 }
 
 int main() {
+  // Only for this run: it is removed before and after, with all that is in it.
   auto folder = std::filesystem::temp_directory_path() / "tamber-documents";
   std::filesystem::remove_all(folder);
   auto done = run(folder);

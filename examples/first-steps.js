@@ -55,5 +55,6 @@ async function main(directory) {
   await show('After a delivery, without Chalk', paints);
 }
 
+// Only for this run: it is removed at the end, with all that is in it.
 const directory = mkdtempSync(join(tmpdir(), 'paint-shop-'));
 main(directory).finally(() => rmSync(directory, { recursive: true }));
