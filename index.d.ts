@@ -114,7 +114,10 @@ export const tableSearch: { call(table: Table, query: Query, copy: boolean): Pro
 export const tableCountRows: { call(table: Table, filter?: string | null): Promise<number> };
 /** Adds rows, or replaces all with `'overwrite'`. Resolves with another handle of the same table; the old one goes on. */
 export const tableAdd: { call(table: Table, rows: ArrowFile, mode: 'append' | 'overwrite'): Promise<Table> };
-/** Sets columns to the values of SQL expressions: `{ price: '3', name: "'new'" }`. `null` as filter updates every row. */
+/**
+ * Sets columns to the values of SQL expressions: `{ price: '3', name: "'new'" }`. `null` as filter updates every row.
+ * `named_struct` must have all members in the order of the column: **names are ignored.**
+ */
 export const tableUpdate: {
   call(table: Table, filter: string | null, values: Record<string, string>): Promise<Table>;
 };
