@@ -5,15 +5,17 @@
 const { mkdtempSync, rmSync } = require('node:fs');
 const { tmpdir } = require('node:os');
 const { join } = require('node:path');
-const { Field, FixedSizeList, Float32, Table, tableFromIPC, tableToIPC, vectorFromArray } = require('apache-arrow');
+const { Field, FixedSizeList, Float32, Table, Vector, tableFromIPC, tableToIPC, vectorFromArray } = require('apache-arrow');
 const tamber = require('..');
 
 // Tables take and give Apache Arrow, so that every column keeps its type. A vector is a list of fixed size.
 const rgb = new FixedSizeList(3, new Field('item', new Float32()));
+// Lists that a search gave are vectors of Arrow. Written as they are, they would lose their values.
+const plain = (value) => (value instanceof Vector ? Array.from(value, plain) : value ?? null);
 function rows(paints) {
   const columns = {};
   for (const name of ['name', 'colour', 'price', 'tins'])
-    columns[name] = vectorFromArray(paints.map((paint) => paint[name] ?? null), ...(name === 'colour' ? [rgb] : []));
+    columns[name] = vectorFromArray(paints.map((paint) => plain(paint[name])), ...(name === 'colour' ? [rgb] : []));
   return tableToIPC(new Table(columns), 'file');
 }
 

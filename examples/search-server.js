@@ -33,10 +33,12 @@ const columns = {
   created: new arrow.TimestampMillisecond(),
   vector: new arrow.FixedSizeList(dimension, new arrow.Field('item', new arrow.Float32())),
 };
+// Lists that a search gave are vectors of Arrow. Written as they are, they would lose their values.
+const plain = (value) => (value instanceof arrow.Vector ? Array.from(value, plain) : value ?? null);
 function rows(snippets) {
   const data = {};
   for (const [name, type] of Object.entries(columns))
-    data[name] = arrow.vectorFromArray(snippets.map((snippet) => snippet[name] ?? null), type);
+    data[name] = arrow.vectorFromArray(snippets.map((snippet) => plain(snippet[name])), type);
   return arrow.tableToIPC(new arrow.Table(data), 'file');
 }
 

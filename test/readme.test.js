@@ -82,6 +82,19 @@ test('rows that a search gave can be written again', (t) => {
   assert.equal(status, 0, stderr);
 });
 
+test('the examples can write again what a search gave', () => {
+  for (const [file, row] of [
+    ['first-steps.js', { name: 'Coral', colour: [250, 125, 80], price: 22.5, tins: 7 }],
+    ['search-server.js', { id: 'a', text: 'b', tags: ['c', 'd'], created: new Date(), vector: Array(256).fill(0.5) }],
+  ]) {
+    const source = read(`examples/${file}`);
+    const end = source.indexOf('\n}\n', source.indexOf('function rows(')) + 3;
+    const rows = new Function('require', `${source.slice(0, end)}return rows;`)(require);
+    const found = arrow.tableFromIPC(rows([row])).toArray();
+    assert.equal(`${arrow.tableFromIPC(rows(found)).get(0)}`, `${found[0]}`, file);
+  }
+});
+
 test('a backup has the blobs', async (t) => {
   const folder = temporaryDirectory(t);
   const blob = new arrow.Field('map', new arrow.Binary(), true, new Map([['tamber-schema:storage-class', 'blob']]));
