@@ -34,7 +34,7 @@ interface QueryOptions {
    * gone. With another metric than the index has, the search is exact.
    */
   _metricType?: Metric;
-  /** `true` leaves out rows that came after the index was made. */
+  /** `true` leaves out rows that came or changed after the index was made. */
   _fastSearch?: boolean;
 }
 /** A search by a condition, or by nothing. */
