@@ -116,7 +116,7 @@ export const tableCountRows: { call(table: Table, filter?: string | null): Promi
 export const tableAdd: { call(table: Table, rows: ArrowFile, mode: 'append' | 'overwrite'): Promise<Table> };
 /**
  * Sets columns to the values of SQL expressions: `{ price: '3', name: "'new'" }`. `null` as filter updates every row.
- * `named_struct` must have all members in the order of the column: **names are ignored.**
+ * `named_struct` must have all members of the column. If a name differs, they go by position.
  */
 export const tableUpdate: {
   call(table: Table, filter: string | null, values: Record<string, string>): Promise<Table>;

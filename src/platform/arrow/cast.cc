@@ -461,6 +461,28 @@ bool can_cast(const DataType& from, const DataType& to) {
   return (is_temporal(from.id) && is_integer(to.id)) || (is_integer(from.id) && is_temporal(to.id));
 }
 
+ArrayPtr order_members(const ArrayPtr& values, const DataType& type) {
+  const DataType& from = *values->type;
+  bool lists = is_list(from.id) && is_list(type.id), structs = from.id == TypeId::Struct && type.id == from.id;
+  if (from == type || !(lists || structs) || from.fields.size() != type.fields.size()) return values;
+  auto ordered = std::make_shared<Array>(*values);
+  auto fields = from.fields;
+  std::vector<bool> taken(fields.size());
+  for (size_t i = 0; i < fields.size(); ++i) {
+    size_t at = 0;
+    if (structs)
+      while (at < fields.size() && (taken[at] || from.fields[at]->name != type.fields[i]->name)) ++at;
+    if (at == fields.size()) return values;
+    taken[at] = true;
+    ordered->children[i] = order_members(values->children[at], *type.fields[i]->type);
+    fields[i] = from.fields[at]->with_type(ordered->children[i]->type);
+  }
+  DataType ordered_type = from;
+  ordered_type.fields = std::move(fields);
+  ordered->type = std::make_shared<const DataType>(std::move(ordered_type));
+  return ordered;
+}
+
 Result<ArrayPtr> cast(const ArrayPtr& values, const TypePtr& to, CastOptions options) {
   const DataType& from = *values->type;
   if (from == *to) return values;

@@ -59,6 +59,9 @@ struct CastOptions {
 // even.
 Result<ArrayPtr> cast(const ArrayPtr& values, const TypePtr& to, CastOptions options = {});
 bool can_cast(const DataType& from, const DataType& to);
+// The members of structs in the order in which `type` names them, at any depth. Structs with other names stay as they
+// are: cast() goes by position.
+ArrayPtr order_members(const ArrayPtr& values, const DataType& type);
 
 // -- Conditions ----------------------------------------------------------------------------------------------------
 

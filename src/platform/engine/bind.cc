@@ -314,11 +314,12 @@ class Binder {
 
   static Result<Bound> converted(const Bound& arg, const TypePtr& type) {
     if (*arg->type() == *type) return arg;
-    if (!can_cast(*arg->type(), *type))
+    // Members of structs go by their names, if both types have the same.
+    if (!can_cast(*order_members(make_nulls(arg->type(), 0), *type)->type, *type))
       return fail(kPlanError, fmt::format("Unsupported CAST from {} to {}", arg->type()->display(), type->display()));
     return finish(cast_to(arg->source(), type), type, arg->nullable(), {arg}, ByEntry,
                   [type](std::span<const Datum> values, size_t) -> Result<Datum> {
-                    return Datum{TRY(cast(values[0].array, type)), values[0].repeated};
+                    return Datum{TRY(cast(order_members(values[0].array, *type), type)), values[0].repeated};
                   });
   }
 

@@ -219,6 +219,12 @@ TEST(Update, ChangesTheRowsThatPassAndNoOthers) {
   EXPECT_EQ(ids(update(none.dataset, {}, {{"id", "-id"}})), "0,-3,-5,-12,-14");
 }
 
+TEST(Update, FindsMembersOfStructsByName) {
+  Dataset table = delete_rows(make_table(), "id <> 3").value();
+  table = update(table, {}, {{"p", "named_struct('y', 7, 'x', p.x)"}}).value();
+  EXPECT_EQ(read(table, {{"p"}}), R"([{"p":{"x":3,"y":7}}])");
+}
+
 TEST(Update, SetsVectorsOfTheirLengthOnly) {
   auto vectors = schema({field("v", fixed_size_list(item_field(float32()), 2))});
   auto stream = stream_of(vectors, {parse_batch(vectors, R"([{"v":[1,2]},{"v":null}])").value()});
