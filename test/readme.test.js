@@ -74,8 +74,11 @@ test('rows that a search gave can be written again', (t) => {
   writeFileSync(path.join(folder, 'program.js'), first.replace(/^main\(\);\n/m, `main().then(async () => {
   const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
   const read = async () => arrow.tableFromIPC(await tamber.tableSearch.call(notes, { _prefilter: true }, false)).toArray();
+  columns.place = new arrow.Struct([new arrow.Field('lines', new arrow.List(new arrow.Field('item', new arrow.Utf8())))]);
+  await tamber.tableAdd.call(notes, rows((await read()).map((row) => ({ ...row, place: { lines: ['Mill Lane 2'] } }))), 'overwrite');
   const before = await read();
-  await tamber.tableAdd.call(notes, rows(before), 'overwrite');
+  const [one, other] = before;
+  await tamber.tableAdd.call(notes, rows([one, { ...other, place: { ...other.place } }]), 'overwrite');
   require('node:assert').equal(JSON.stringify(await read()), JSON.stringify(before));
 });\n`));
   const { status, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
