@@ -17,8 +17,8 @@ export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
 
 interface QueryOptions {
   /**
-   * A condition in SQL. Texts stand in single quotes (`'O''Brien'`), names with capital letters or blanks in backquotes.
-   * Never put text from users into it as it is: double each `'`.
+   * A condition in SQL. Texts stand in single quotes (`'O''Brien'`), names with capital letters, blanks or a digit at the
+   * beginning in backquotes. Never put text from users into it as it is: double each `'`.
    */
   _filter?: string;
   /** For searches by vector: `true` searches the rows that fulfil the filter, `false` filters the rows that were found. */
