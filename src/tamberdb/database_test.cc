@@ -495,6 +495,16 @@ TEST_F(Embeddings, MayBeMadeAnewWithOtherVectors) {
   EXPECT_EQ(table_->count_rows("text_embedding[3] = 3"), 1u);
 }
 
+// Its values could be cast to the column's type, but the rows bring their own.
+TEST_F(Embeddings, LeaveRoomForColumnsOfTheirName) {
+  auto columns = schema({field("text", utf8()), field("text_embedding", list(item_field(int8())))});
+  ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
+  ASSERT_TRUE(table_->add_columns(schema({field("mine", columns->fields[1]->type)})));
+  ASSERT_TRUE(table_->alter_columns({{.path = "mine", .new_name = "text_embedding"}}));
+  EXPECT_TRUE(table_->add(parse_batch(columns, R"([{"text":"x","text_embedding":[1,2,3]}])").value()));
+  EXPECT_EQ(table_->count_rows("text_embedding[3] = 3"), 1u);
+}
+
 // Also what the function can't compute, in a column of the same name.
 TEST_F(Embeddings, LeaveOtherValuesAlone) {
   for (auto [type, value] : {std::pair(fixed_size_list(item_field(float32()), 3), "[7,7,7]"), {utf8(), "'own'"}}) {

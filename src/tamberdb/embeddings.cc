@@ -119,10 +119,9 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
     auto type = TRY(call_program([&] { return function->output_data_type(); }));
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     const Field* column = table ? table->field(embedding.column()) : nullptr;
-    if (column && fits(*function, *column))
-      type = column->type();
-    else if (column && schema->index_of(embedding.column()))
-      continue;  // the column was dropped and made anew for other vectors, which the rows bring
+    // The column was dropped and made anew for other values, which the rows bring.
+    if (column && *column->type() != *type && schema->index_of(embedding.column())) continue;
+    if (column && fits(*function, *column)) type = column->type();
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});
     definitions.push_back(embedding);
