@@ -135,6 +135,13 @@ ArrayPtr coerce_value(const ArrayPtr& value, const TypePtr& column) {
   return cast(value, type, {.null_on_failure = true}).value_or(nullptr);
 }
 
+ExpressionPtr keep_digits(ExpressionPtr value, const std::string& sql, const TypePtr& type) {
+  if (type->id != TypeId::UInt64 || value->kind != Kind::Literal || value->value->type->id != TypeId::Float64)
+    return value;
+  auto number = cast(make_text({sql}), type);
+  return number ? literal(*std::move(number)) : value;
+}
+
 Result<ExpressionPtr> coerce_literals(const ExpressionPtr& e, const ArrowSchema& schema) {
   switch (e->kind) {
     case Kind::And:

@@ -98,6 +98,8 @@ TEST(Planner, SelectsRows) {
       {"'a' NOT BETWEEN 'b' AND k", "0 1 2 3 4 5"},
       {"d = DATE '2024-01-31'", "0 4"},
       {"d < CAST('1970-01-01' AS DATE)", "1 5"},
+      {"n = 1 AND CAST(12345678901234567890 AS BIGINT UNSIGNED) = CAST('12345678901234567890' AS BIGINT UNSIGNED)",
+       "0"},
       {"ts > TIMESTAMP '2024-01-31 12:00:00'", "0"},
       {"ts = d", "3 4"},
       {"NOT (d = '2000-02-29')", "0 1 4 5"},

@@ -263,7 +263,8 @@ class Translator {
 
   Result<ExpressionPtr> converted(const Node& node) {
     auto operand = TRY(translate(node.args[0]));
-    return cast_to(std::move(operand), TRY(type_of(*node.type)));
+    auto type = TRY(type_of(*node.type));
+    return cast_to(keep_digits(std::move(operand), node.args[0].text, type), type);
   }
 
   Result<ExpressionPtr> function(const Node& node) {

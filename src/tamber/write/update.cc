@@ -7,6 +7,7 @@
 #include "platform/engine/run.h"
 #include "tamber-core/projection.h"
 #include "tamber-encoding/format.h"
+#include "tamber-query/literal.h"
 #include "tamber-query/planner.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
@@ -35,6 +36,7 @@ Result<ExpressionPtr> new_value(const Planner& planner, const Schema& schema, co
                                            value->value->type->display(), type->display()));
     return literal(*std::move(vector));
   }
+  value = keep_digits(std::move(value), text, type);
   if (*TRY(planner.bind(value))->type() != *type) {
     Expression cast{.kind = Expression::Kind::Cast, .args = {std::move(value)}, .type = type};
     value = std::make_shared<const Expression>(std::move(cast));

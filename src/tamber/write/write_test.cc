@@ -233,6 +233,15 @@ TEST(Update, SetsVectorsOfTheirLengthOnly) {
   EXPECT_EQ(read(update(table, "v IS NULL", {{"v", "[-3, 4]"}})), R"([{"v":[1.0,2.0]},{"v":[-3.0,4.0]}])");
 }
 
+TEST(Update, KeepsAllDigitsOfLargeNumbers) {
+  auto numbers = schema({field("hash", uint64())});
+  auto stream = stream_of(numbers, {parse_batch(numbers, R"([{"hash":1}])").value()});
+  Dataset table = insert("memory:///numbers", *stream, {}).value();
+  table = update(table, {}, {{"hash", "12345678901234567890"}}).value();
+  EXPECT_EQ(read(table), R"([{"hash":12345678901234567890}])");
+  EXPECT_EQ(read(update(table, {}, {{"hash", "2.7"}})), R"([{"hash":2}])");
+}
+
 TEST(Update, RefusesWhatItCannotDo) {
   Dataset table = make_table();
   const Refused<Values> cases[] = {
