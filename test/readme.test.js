@@ -4,7 +4,7 @@
 
 const assert = require('node:assert/strict');
 const { spawn, spawnSync } = require('node:child_process');
-const { mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } = require('node:fs');
+const { mkdirSync, readFileSync, readdirSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
@@ -110,6 +110,24 @@ test('a backup has the blobs', async (t) => {
   const [restored] = readdirSync(path.join(folder, 'backup'));
   const database = await tamber.databaseNew(path.join(folder, 'backup', restored), []);
   await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
+});
+
+test('the last change of a restored backup can be undone', async (t) => {
+  const folder = temporaryDirectory(t);
+  const row = arrow.tableToIPC(new arrow.Table({ id: arrow.vectorFromArray([1], new arrow.Int32()) }), 'file');
+  const database = await tamber.databaseNew(path.join(folder, 'data'), []);
+  const notes = await tamber.tableCreate.call(database, 'notes', row, 'create');
+  for (let i = 0; i < 2; ++i) await tamber.tableAdd.call(notes, row, 'append');
+  const versions = path.join(folder, 'data', 'notes.tamber', '_versions');
+  readdirSync(versions).sort().forEach((file, i) => utimesSync(path.join(versions, file), 0, 1e9 + i / 10));
+
+  const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm'));
+  const restore = 'rm -r data/notes.tamber && cp -a backup/*/notes.tamber data\n';
+  const script = ['-euo', 'pipefail', '-c', backup + restore + undo];
+  const { status, stderr } = spawnSync('bash', script, { cwd: folder, encoding: 'utf8' });
+  assert.equal(status, 0, stderr);
+  for (const [name, count] of [['notes', 3], ['undone', 2]])
+    assert.equal(await tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, name)), count, name);
 });
 
 test('what a paint of the first example lacks is null', (t) => {
