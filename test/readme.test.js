@@ -112,7 +112,7 @@ test('a backup has the blobs', async (t) => {
   await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
 });
 
-test('the last change of a restored backup can be undone', async (t) => {
+test('a backup that was made while others wrote can be restored, and its last change undone', async (t) => {
   const folder = temporaryDirectory(t);
   const row = arrow.tableToIPC(new arrow.Table({ id: arrow.vectorFromArray([1], new arrow.Int32()) }), 'file');
   const database = await tamber.databaseNew(path.join(folder, 'data'), []);
@@ -122,8 +122,10 @@ test('the last change of a restored backup can be undone', async (t) => {
   readdirSync(versions).sort().forEach((file, i) => utimesSync(path.join(versions, file), 0, 1e9 + i / 10));
 
   const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm'));
+  // Ends as if a file had changed, in a script that stops at errors.
+  const changed = 'tar() { command tar "$@" && [[ $* != *-cf* ]]; }\n';
   const restore = 'rm -r data/notes.tamber && cp -a backup/*/notes.tamber data\n';
-  const script = ['-euo', 'pipefail', '-c', backup + restore + undo];
+  const script = ['-euo', 'pipefail', '-c', changed + backup + restore + undo];
   const { status, stderr } = spawnSync('bash', script, { cwd: folder, encoding: 'utf8' });
   assert.equal(status, 0, stderr);
   for (const [name, count] of [['notes', 3], ['undone', 2]])
