@@ -140,7 +140,10 @@ export const tableMergeInsert: {
 
 /** An Arrow file without rows. `copy` as for `tableSearch`. */
 export const tableSchema: { call(table: Table, copy: boolean): Promise<Buffer> };
-/** Adds columns with the values of SQL expressions over the others. `CAST(NULL AS string)` makes an empty one. */
+/**
+ * Adds columns. SQL expressions over the others give the values of the rows that are there, once: later rows bring their
+ * own, and updates don't compute them anew. `CAST(NULL AS string)` makes an empty one.
+ */
 export const tableAddColumns: { call(table: Table, columns: { name: string; valueSql: string }[]): Promise<void> };
 /** Renames columns, or lets them be null. A column that may be null stays so. */
 export const tableAlterColumns: {
