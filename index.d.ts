@@ -23,7 +23,10 @@ interface QueryOptions {
   _filter?: string;
   /** For searches by vector: `true` searches the rows that fulfil the filter, `false` filters the rows that were found. */
   _prefilter: boolean;
-  /** Names of columns. Also `_rowid`, which names a row until it is updated or the table is compacted. */
+  /**
+   * Names of columns. Also `_rowid`, which names a row until it is updated or the table is compacted. After an overwrite it
+   * names another row: don't keep it to change rows later.
+   */
   _select?: string[];
   /** The most rows to return: 10 for a search by vector, otherwise all. */
   _limit?: number;
