@@ -74,10 +74,12 @@ test('rows that a search gave can be written again', (t) => {
   writeFileSync(path.join(folder, 'program.js'), first.replace(/^main\(\);\n/m, `main().then(async () => {
   const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
   const read = async () => arrow.tableFromIPC(await tamber.tableSearch.call(notes, { _prefilter: true }, false)).toArray();
-  columns.place = new arrow.Struct([new arrow.Field('lines', new arrow.List(new arrow.Field('item', new arrow.Utf8())))]);
+  const floor = new arrow.Field('floor', new arrow.Int32(), true);
+  columns.place = new arrow.Struct([new arrow.Field('lines', new arrow.List(new arrow.Field('item', new arrow.Utf8()))), floor]);
   await tamber.tableAdd.call(notes, rows((await read()).map((row) => ({ ...row, place: { lines: ['Mill Lane 2'] } }))), 'overwrite');
   const before = await read();
   const [one, other] = before;
+  require('node:assert').equal(one.place.floor, null);  // it was missing
   await tamber.tableAdd.call(notes, rows([one, { ...other, place: { ...other.place } }]), 'overwrite');
   require('node:assert').equal(JSON.stringify(await read()), JSON.stringify(before));
 });\n`));
