@@ -92,8 +92,8 @@ export interface IndexStats {
 }
 
 /**
- * Opens a directory, a bucket (`s3://bucket/folder`, `az://…`, `gs://…`), or `memory:///`. A relative path that begins
- * with `db` needs `./` before it.
+ * Opens a directory or a bucket (`s3://bucket/folder`, `az://…`, `gs://…`). `memory:///` makes a new, empty database at
+ * each call. A relative path that begins with `db` needs `./` before it.
  * @param options Settings as pairs, `[['aws_region', 'eu-central-1']]`; `[]` for none.
  * @param seconds How long a table may go without looking for changes by other processes: `0` looks at each call. Left
  *   out, it only looks when it writes.
