@@ -115,7 +115,10 @@ export const tableCreate: {
  */
 export const tableSearch: { call(table: Table, query: Query, copy: boolean): Promise<Buffer> };
 export const tableCountRows: { call(table: Table, filter?: string | null): Promise<number> };
-/** Adds rows, or replaces all with `'overwrite'`. Resolves with another handle of the same table; the old one goes on. */
+/**
+ * Adds rows, or replaces all rows and columns with `'overwrite'`. Resolves with another handle of the same table; the old
+ * one goes on.
+ */
 export const tableAdd: { call(table: Table, rows: ArrowFile, mode: 'append' | 'overwrite'): Promise<Table> };
 /**
  * Sets columns to the values of SQL expressions: `{ price: '3', name: "'new'" }`. `null` as filter updates every row.
