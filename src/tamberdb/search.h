@@ -20,7 +20,8 @@ struct SearchRequest {
   std::vector<std::pair<std::string, std::string>> computed_columns = {};
   std::optional<std::string> filter = {};  // SQL
   std::optional<uint64_t> limit = {};      // default: 10 for vector and hybrid searches, otherwise all rows
-  // Pages of a hybrid search may overlap, since each search ranks other candidates: take all pages from one.
+  // Pages of a hybrid search, or of a vector search with an index, may overlap, since each search ranks other
+  // candidates: take all pages from one.
   uint64_t offset = 0;
 
   // Nearest neighbours. Columns of 64-bit floats are searched with the nearest 32-bit ones.
