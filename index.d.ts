@@ -18,14 +18,15 @@ export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
 interface QueryOptions {
   /**
    * A condition in SQL. Texts stand in single quotes (`'O''Brien'`), names with capital letters, blanks or a digit at the
-   * beginning in backquotes. Never put text from users into it as it is: double each `'`.
+   * beginning in backquotes. Never put text from users into it as it is: double each `'`, and make numbers with
+   * `Number()`.
    */
   _filter?: string;
   /** For searches by vector: `true` searches the rows that fulfil the filter, `false` filters the rows that were found. */
   _prefilter: boolean;
   /**
-   * Names of columns. Also `_rowid`, which names a row until it is updated or the table is compacted. After an overwrite it
-   * names another row: don't keep it to change rows later.
+   * Names of columns. Also `_rowid`, which names a row until it is updated or the table is compacted. After an overwrite
+   * it names another row: don't keep it to change rows later.
    */
   _select?: string[];
   /** The most rows to return: 10 for a search by vector, otherwise all. */
@@ -92,8 +93,8 @@ export interface IndexStats {
 }
 
 /**
- * Opens a directory or a bucket (`s3://bucket/folder`, `az://…`, `gs://…`). `memory:///` makes a new, empty database at
- * each call. A relative path that begins with `db` needs `./` before it.
+ * Opens a directory or a bucket (`s3://bucket/folder`, `az://…`, `gs://…`). `memory:///` makes a new, empty database
+ * at each call. A relative path that begins with `db` needs `./` before it.
  * @param options Settings as pairs, `[['aws_region', 'eu-central-1']]`; `[]` for none.
  * @param seconds How long a table may go without looking for changes by other processes: `0` looks at each call. Left
  *   out, it only looks when it writes.
@@ -116,8 +117,8 @@ export const tableCreate: {
 export const tableSearch: { call(table: Table, query: Query, copy: boolean): Promise<Buffer> };
 export const tableCountRows: { call(table: Table, filter?: string | null): Promise<number> };
 /**
- * Adds rows, or replaces all rows and columns with `'overwrite'`. Resolves with another handle of the same table; the old
- * one goes on.
+ * Adds rows, or replaces all rows and columns with `'overwrite'`. Resolves with another handle of the same table; the
+ * old one goes on.
  */
 export const tableAdd: { call(table: Table, rows: ArrowFile, mode: 'append' | 'overwrite'): Promise<Table> };
 /**
@@ -147,8 +148,8 @@ export const tableMergeInsert: {
 /** An Arrow file without rows. `copy` as for `tableSearch`. */
 export const tableSchema: { call(table: Table, copy: boolean): Promise<Buffer> };
 /**
- * Adds columns. SQL expressions over the others give the values of the rows that are there, once: later rows bring their
- * own, and updates don't compute them anew. `CAST(NULL AS string)` makes an empty one.
+ * Adds columns. SQL expressions over the others give the values of the rows that are there, once: later rows bring
+ * their own, and updates don't compute them anew. `CAST(NULL AS string)` makes an empty one.
  */
 export const tableAddColumns: { call(table: Table, columns: { name: string; valueSql: string }[]): Promise<void> };
 /** Renames columns, or lets them be null. A column that may be null stays so. */
