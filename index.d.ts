@@ -12,7 +12,10 @@ export interface Table {
 /** An Arrow IPC file: `tableToIPC(table, 'file')` of the package `apache-arrow`. */
 export type ArrowFile = Uint8Array;
 
-/** `l2` gives squared distances, `cosine` 1 − cosine, `dot` 1 − product, `hamming` counts different bits of `Uint8`. */
+/**
+ * `l2` and `euclidean` are the same, and give squared distances. `cosine` gives 1 − cosine, `dot` 1 − product, and
+ * `hamming` counts different bits of `Uint8`.
+ */
 export type Metric = 'l2' | 'euclidean' | 'cosine' | 'dot' | 'hamming';
 
 interface QueryOptions {
