@@ -22,7 +22,7 @@ interface QueryOptions {
   /**
    * A condition in SQL. Texts stand in single quotes (`'O''Brien'`), names with capital letters, blanks or a digit at the
    * beginning in backquotes. Never put text from users into it as it is: double each `'`, and make numbers with
-   * `Number()`.
+   * `Number()` or `BigInt()`.
    */
   _filter?: string;
   /** For searches by vector: `true` searches the rows that fulfil the filter, `false` filters the rows that were found. */
