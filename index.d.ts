@@ -1,6 +1,7 @@
 /// <reference types="node" />
 // Call each function with its database or table as `this`: `await tamber.tableAdd.call(table, rows, 'append')`.
-// Wrong arguments throw at once; everything else rejects the promise.
+// Wrong arguments throw at once; everything else rejects the promise. But optional arguments of another type count as
+// left out: make numbers of texts from the environment.
 
 export interface Database {
   readonly __database: unique symbol;
