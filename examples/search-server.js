@@ -74,11 +74,21 @@ async function search(table, { text = '', tag = '', since = '' }) {
   const conditions = [];
   if (tag) conditions.push(`array_has(tags, ${quote(tag)})`);
   if (since) conditions.push(`created >= ${timestamp(since)}`);
-  const query = { _prefilter: true, _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
+  const find = async (query) =>
+    arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true, ...query }, false)).toArray();
+  const query = { _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
   if (conditions.length) query._filter = conditions.join(' AND ');
-  if (text) Object.assign(query, { _queryVector: await embed(text), _nprobes: 20, _metricType: 'cosine' });
-  const found = arrow.tableFromIPC(await tamber.tableSearch.call(table, query, false));
-  return found.toArray().map(({ id, text, tags, created }) =>
+  const byDate = (one, other) => other.created - one.created;
+  if (text) {
+    Object.assign(query, { _queryVector: await embed(text), _nprobes: 20, _metricType: 'cosine' });
+  } else {  // the newest: a limit alone takes the first rows
+    const dates = await find({ ...query, _select: ['id', 'created'], _limit: undefined });
+    if (dates.length === 0) return [];
+    query._filter = `id IN (${dates.sort(byDate).slice(0, 20).map(({ id }) => quote(id))})`;
+  }
+  const found = await find(query);
+  if (!text) found.sort(byDate);
+  return found.map(({ id, text, tags, created }) =>
     ({ id, text, tags: [...tags], created: new Date(created).toISOString() }));
 }
 

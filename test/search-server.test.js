@@ -46,11 +46,13 @@ test('a search server finds what a browser and another process write', async (t)
 
   await request("/snippets?id=a", { method: 'DELETE' });
   assert.deepEqual((await ids({})).sort(), ['b', 'c']);
+  await post(JSON.stringify(Array.from({ length: 30 }, (_, i) => ({ id: `${i}`, text: '', tags: ['many'], created: i }))));
+  assert.deepEqual(await ids({ tag: 'many' }), Array.from({ length: 20 }, (_, i) => `${29 - i}`));  // the newest
   for (const body of ['[{', '[{"id": 1}]', '{}']) assert.equal((await post(body))[0], 400, body);
   for (const since of ['never', '%2B012024-01-01']) assert.equal((await request(`/search?since=${since}`))[0], 400, since);
   assert.equal((await request('/nothing'))[0], 404);
 
   const { stdout } = await promisify(execFile)(process.execPath, [program, 'tidy'], { env });
   assert.match(stdout, /old versions removed: 0/);
-  assert.deepEqual((await ids({})).sort(), ['b', 'c']);
+  assert.deepEqual((await ids({ since: '2001-01-01' })).sort(), ['b', 'c']);
 });
