@@ -138,6 +138,7 @@ export const tableDelete: { call(table: Table, filter: string): Promise<Table> }
  * twice among the new rows makes two rows, and more at each run:** remove repeated keys first.
  * @param update Change rows that are there. Columns that the new rows don't have stay as they are.
  * @param updateIf … only where this condition over `source.column` (new) and `target.column` (old) is true, or `null`.
+ *   Where the old value is null, no comparison is true: add `OR target.column IS NULL`.
  * @param insert Add rows whose key is new.
  * @param remove Delete rows of the table whose key is not among the new rows.
  * @param removeIf … only where this condition over the table's columns is true, or `null`.
