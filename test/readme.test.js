@@ -121,7 +121,7 @@ test('a backup that was made while others wrote can be restored, and its last ch
   const notes = await tamber.tableCreate.call(database, 'notes', row, 'create');
   for (let i = 0; i < 2; ++i) await tamber.tableAdd.call(notes, row, 'append');
   const versions = path.join(folder, 'data', 'notes.tamber', '_versions');
-  readdirSync(versions).sort().forEach((file, i) => utimesSync(path.join(versions, file), 0, 1e9 + i / 10));
+  for (const file of readdirSync(versions)) utimesSync(path.join(versions, file), 0, 1e9);  // quick writes share a tick
 
   const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm'));
   // Ends as if a file had changed, in a script that stops at errors.
