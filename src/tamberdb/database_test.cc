@@ -481,6 +481,7 @@ TEST_F(Embeddings, GetTheTypeOfTheirColumn) {
   EXPECT_TRUE(table_->add(rows({"two"})));
   EXPECT_TRUE(table_->update({}, {{"text", "'x'"}}));
   EXPECT_EQ(table_->count_rows("text_embedding[1] = 1"), 2u);
+  EXPECT_FALSE(table_->add(table_->take_offsets({0}).value()));  // their texts may have changed since
 }
 
 // Also if nobody has registered a function for the new vectors.

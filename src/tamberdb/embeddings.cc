@@ -25,6 +25,13 @@ bool fits(const EmbeddingFunction& function, const Field& column) {
   return is_text(column.type_id()) == is_text((*type)->id) && can_cast(**type, *column.type());
 }
 
+// Whether two types are the same but for the precision of their numbers, which is often altered to save space.
+bool alike(const DataType& one, const DataType& other) {
+  if (is_floating(one.id) && is_floating(other.id)) return true;
+  if (!is_list(one.id)) return one == other;
+  return one.id == other.id && one.size == other.size && alike(*one.item()->type, *other.item()->type);
+}
+
 class WithEmbeddings final : public BatchStream {
  public:
   struct Column {
@@ -120,7 +127,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
     if (!type) return fail(kInvalidInput, fmt::format("the embedding function {} has no type", embedding.function));
     const Field* column = table ? table->field(embedding.column()) : nullptr;
     // The column was dropped and made anew for other values, which the rows bring.
-    if (column && *column->type() != *type && schema->index_of(embedding.column())) continue;
+    if (column && !alike(*column->type(), *type) && schema->index_of(embedding.column())) continue;
     if (column && fits(*function, *column)) type = column->type();
     schema = TRY(with_column(*schema, field(embedding.column(), type, schema->fields[*source]->nullable)));
     columns.push_back({*source, std::move(function)});
