@@ -152,6 +152,11 @@ class BodyReader {
       case Layout::Null: break;
       case Layout::Bits: {
         Buffer bits = TRY(next((rows + 7) / 8));
+        // Some writers omit the values if all are null. The validity bitmap has the same bits then: zeros.
+        if (bits.empty() && rows > 0 && array->null_count() == rows) {
+          array->bits = array->validity;
+          break;
+        }
         if (bits.size() < (rows + 7) / 8) return damaged("a column of booleans is too short");
         array->bits = Bitmap(rows ? std::move(bits) : Buffer::copy_of(std::string_view("\0", 1)), 0, rows);
         break;
