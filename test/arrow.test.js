@@ -60,7 +60,7 @@ const kept = {
   structs: vector(struct, [{ a: 1, b: ['x', null] }, { a: null, b: null }, { a: 2, b: [] }]),
   numbers: vector(new arrow.Dictionary(new arrow.Int32(), new arrow.Int8()), [7, null, 7]),
   nothing: vector(new arrow.Null(), [null, null, null]),
-  // Without values, as apache-arrow wrote booleans before 21.2 if all were null.
+  // Without values, as apache-arrow wrote booleans before 21.2 if all were null. With a nullCount of 3 it would add them.
   unknown: arrow.makeVector(arrow.makeData({ type: new arrow.Bool(), length: 3, nullCount: 2, nullBitmap: Uint8Array.of(0), data: new Uint8Array(0) })),
 };
 const union = [new arrow.Field('a', new arrow.Int32(), true), new arrow.Field('b', new arrow.Utf8(), true)];
