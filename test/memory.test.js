@@ -46,6 +46,37 @@ test('the files of replaced indexes and dropped tables are closed', async (t) =>
   assert.deepEqual(deletedFiles('replaced'), []);
 });
 
+test('a table that read an old version for long closes its files with the next one', async (t) => {
+  const folder = temporaryDirectory(t);
+  const upkeep = await createTable(await tamber.databaseNew(folder, [], 0), 'late', Array.from({ length: 1000 }, (_, x) => ({ x })));
+  await tamber.tableCreateScalarIndex.call(upkeep, 'x', true);
+  const late = await tamber.databaseOpenTable.call(await tamber.databaseNew(folder, []), 'late');
+  await tamber.tableCreateScalarIndex.call(upkeep, 'x', true);
+  assert.equal((await search(late, { _filter: 'x = 5' })).length, 1);  // with the old index
+  await tamber.tableCleanupOldVersions.call(upkeep, 0);
+  await addRows(late, [{ x: 1000 }]);
+  assert.deepEqual(deletedFiles('late'), []);
+});
+
+test('the files of a table that another process has made anew are closed', async (t) => {
+  const folder = temporaryDirectory(t);
+  const program = `(async () => {
+    const { createTable, tamber } = require('./support');
+    const database = await tamber.databaseNew(process.argv[1], []);
+    await tamber.databaseDropTable.call(database, 'anew').catch(() => {});
+    const table = await createTable(database, 'anew', Array.from({ length: 1000 }, (_, x) => ({ x })));
+    await tamber.tableCreateScalarIndex.call(table, 'x', true);
+  })()`;
+  const make = () => promisify(execFile)(process.execPath, ['-e', program, folder], { cwd: __dirname });
+  await make();
+  const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(folder, [], 0), 'anew');
+  for (let round = 0; round < 3; ++round) {
+    assert.equal((await search(table, { _filter: 'x = 5' })).length, 1);
+    assert.deepEqual(deletedFiles('anew'), []);
+    await make();
+  }
+});
+
 test('threads and memory that a burst of work needed go, while a little work goes on', async (t) => {
   const database = await connect(t);
   const table = await createTable(database, 'burst', [{ text: 'x'.repeat(1000) }]);

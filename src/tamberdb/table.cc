@@ -64,11 +64,23 @@ Result<Dataset> Table::current() {
 }
 
 void Table::install(Dataset dataset, const Dataset& before) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (pinned_) return;
   // Another thread may have installed a newer version meanwhile. If not, take `dataset` even if its version is lower:
   // it belongs to a new table, created after this one was dropped.
-  if (dataset_.manifest() == before.manifest() || dataset.version() > dataset_.version()) dataset_ = std::move(dataset);
+  if (dataset_.manifest() != before.manifest() && dataset.version() <= dataset_.version()) return;
+  const Dataset old = std::exchange(dataset_, dataset);
+  lock.unlock();
+  // Its reads may have loaded index files again after another handle had found this version.
+  if (old.manifest() != dataset.manifest()) forget_replaced(old, dataset);
+}
+
+void Table::forget_if_left(const Dataset& read) {
+  std::unique_lock lock(mutex_);
+  if (pinned_ || dataset_.manifest() == read.manifest()) return;  // a checkout replaces nothing
+  const Dataset now = dataset_;
+  lock.unlock();
+  forget_replaced(read, now);
 }
 
 void Table::pin(Dataset dataset, bool pinned) {

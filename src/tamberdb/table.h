@@ -142,7 +142,8 @@ class Table {
   [[nodiscard]] Result<> alter_columns(const std::vector<ColumnChange>& changes);
   // A column that later gets the name of a dropped embedding column, also by a rename, becomes that embedding if its
   // type fits, unless it is an embedding itself. To change the model: fill a new column, register the new function
-  // under the old name, drop the old column, then rename the new one. For vectors of your own, use a new name.
+  // under the old name, drop the old column, then rename the new one. For vectors of your own, use a new name:
+  // otherwise changes of the text are refused that don't bring a vector, too.
   [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
@@ -214,6 +215,7 @@ class Table {
   std::invoke_result_t<Read, const Dataset&> read(Read&& read) {
     Dataset dataset = TRY(current());
     auto result = read(dataset);
+    forget_if_left(dataset);
     if (result || !was_cleaned_up(dataset, result.error())) return result;
     install(TRY(latest_unless_dropped(dataset)), dataset);
     return read(TRY(current()));
@@ -221,6 +223,8 @@ class Table {
   template <class Write>
   Result<uint64_t> write(Write&& write, const RetryLimits& limits = {});  // the version that it made
   void install(Dataset dataset, const Dataset& before);
+  // After a read: it may have loaded files of its version again after another thread had gone on to a newer one.
+  void forget_if_left(const Dataset& read);
   Result<BatchStreamPtr> start(const Dataset& dataset, const SearchRequest& request) const;
   Result<Dataset> writable();
   Result<std::unique_lock<WriterMutex>> lock_writes();

@@ -45,8 +45,6 @@ std::shared_ptr<const Dataset::Place> Dataset::Place::blobs() const {
 // Only the version that was loaded last is cached for each table, because manifests grow with every add.
 constexpr std::string_view kLastMet = "version";
 
-// Removes cache entries for files of the old version that the new one doesn't have. Otherwise open index files would
-// take up disk space after they are removed.
 void forget_replaced(const Dataset& old, const Dataset& now) {
   const Cache& cache = now.cache();
   cache.clear(old.cache_key());

@@ -128,4 +128,9 @@ class Dataset {
 
 size_t memory_size(const Dataset::Record& record);
 
+// Removes cache entries for files of the old version that the new one doesn't have. Otherwise open index files would
+// take up disk space after they are removed. This happens by itself when a version is first loaded. Who goes on reading
+// the old one caches its files again, and calls this afterwards.
+void forget_replaced(const Dataset& old, const Dataset& now);
+
 }  // namespace tamber
