@@ -200,6 +200,28 @@ test('connections are encrypted, to the right server alone', async (t) => {
   }));
 });
 
+test('a program may open its bucket anew for each request', async (t) => {
+  const { options, uri } = await startS3(t);
+  await createTable(await tamber.databaseNew(uri, options), 't', [{ id: 1 }]);
+  const files = () => fs.readdirSync('/proc/self/fd').length, before = files();
+  for (let i = 0; i < 50; ++i) {
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+    assert.strictEqual(await tamber.tableCountRows.call(table), 1);
+  }
+  assert.ok(files() < before + 50, `${files() - before} more files are open`);
+});
+
+test('each of many servers keeps its connection', async (t) => {
+  const servers = [];
+  for (let i = 0; i < 6; ++i) {
+    const { proxy, options, uri } = await startS3(t);
+    servers.push({ proxy, table: await createTable(await tamber.databaseNew(uri, options, 0), 't', [{ id: 1 }]) });
+  }
+  const connections = () => servers.reduce((sum, { proxy }) => sum + proxy.connections, 0), before = connections();
+  for (let i = 0; i < 5; ++i) for (const { table } of servers) await tamber.tableCountRows.call(table);
+  assert.strictEqual(connections(), before);
+});
+
 test('few requests follow each other', async (t) => {
   const { proxy, options, uri } = await startS3(t);
   const vector = new arrow.FixedSizeList(64, new arrow.Field('item', new arrow.Float32(), true));
