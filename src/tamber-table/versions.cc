@@ -299,7 +299,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
   ExternalManifestStore& manifest_store = *store_->manifest_store();
   VersionEntry entry{manifest.version, staged_path(path), bytes.size(), {}};
   entry.etag = TRY(store_->client().put(entry.path, bytes));
-  auto began = std::chrono::steady_clock::now();
+  auto began = platform::BootClock::now();
   auto claimed = manifest_store.insert(base_.text(), entry);
   if (!claimed || !*claimed) {
     // The answer may have been lost, or a retry may have found the entry of its first try.
@@ -329,7 +329,7 @@ Result<std::optional<ManifestLocation>> Versions::claim(const Manifest& manifest
 // Waits until the manifest of an entry has its final name, or moves it there: the writer, who claimed the version at
 // `claimed`, at once, and others only if the writer doesn't. Fails with kNotFound if the table was dropped.
 Result<ManifestLocation> Versions::complete(VersionEntry entry,
-                                            std::optional<std::chrono::steady_clock::time_point> claimed) const {
+                                            std::optional<platform::BootClock::time_point> claimed) const {
   // Check the path: write access to the manifest store must not allow reading or moving other objects.
   NamingScheme scheme = NamingScheme::V2;
   auto is_named = [&](NamingScheme naming) {
@@ -348,7 +348,7 @@ Result<ManifestLocation> Versions::complete(VersionEntry entry,
   StorePath staged = std::exchange(entry.path, manifest_path(base_, entry.version, scheme));
   if (staged == entry.path) return location(entry);
 
-  using Clock = std::chrono::steady_clock;
+  using Clock = platform::BootClock;  // readers go on while the writer's machine sleeps
   // Readers that wait for the same version should not all begin at once.
   auto begin = claimed ? *claimed : Clock::now() + kWritersTime + std::chrono::milliseconds(random_below(1000));
   while (true) {

@@ -8,6 +8,7 @@
 
 #include <shared_mutex>
 
+#include "platform/base/boot_clock.h"
 #include "platform/store/folder_lock.h"
 #include "tamber-table/manifest_file.h"
 
@@ -137,7 +138,7 @@ class Versions {
   Result<ManifestLocation> latest_in_store() const;
   Result<ManifestLocation> find_in_store(uint64_t version, NamingScheme scheme) const;
   Result<ManifestLocation> complete(VersionEntry entry,
-                                    std::optional<std::chrono::steady_clock::time_point> claimed = {}) const;
+                                    std::optional<platform::BootClock::time_point> claimed = {}) const;
   Result<> move_manifest(const StorePath& staged, VersionEntry& entry) const;
   Result<bool> belong_to_new_table(const std::vector<StorePath>& removed) const;
   Result<std::optional<ManifestLocation>> claim(const Manifest& manifest, const Buffer& bytes, const StorePath& path,

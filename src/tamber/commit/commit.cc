@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "platform/base/boot_clock.h"
 #include "platform/base/log.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-table/deletion_file.h"
@@ -371,8 +372,8 @@ class Commit {
   bool joins_still_fit() const;
   Result<std::optional<Dataset>> look();
   Result<Next> prepare(std::optional<Task<std::string>> writing, bool held);
-  Result<Dataset> publish(Next next, std::shared_ptr<DirectoryHandle> held,
-                          std::chrono::steady_clock::time_point looked, WriterTurn& turn);
+  Result<Dataset> publish(Next next, std::shared_ptr<DirectoryHandle> held, platform::BootClock::time_point looked,
+                          WriterTurn& turn);
 
   const CommitOptions& options_;
   Dataset newest_;  // that the next version builds on
@@ -415,7 +416,7 @@ Result<Dataset> Commit::attempt() {
     turn.begin();
   }
   auto held = TRY(hold());
-  auto looked = std::chrono::steady_clock::now();
+  auto looked = platform::BootClock::now();
   // Over a network, what we did travels while we learn what others did.
   std::optional<Task<std::string>> writing;
   if (transaction_file_.empty() && newest_.store()->traits().remote)
@@ -550,7 +551,7 @@ void Commit::remove_blobs() {
 }
 
 Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held,
-                                std::chrono::steady_clock::time_point looked, WriterTurn& turn) {
+                                platform::BootClock::time_point looked, WriterTurn& turn) {
   uint64_t number = newest_.version() + 1;
   unseen_ = std::exchange(tried_, number) == number ? unseen_ + 1 : 0;
   if (unseen_ >= std::max(options_.attempts, 1u))
@@ -561,7 +562,7 @@ Result<Dataset> Commit::publish(Next next, std::shared_ptr<DirectoryHandle> held
   // Over a network, nothing else keeps a table from being dropped, or cleaned up, during a slow put. On disks the lock
   // does, but a writer that has waited too long for it goes on without: then the version before may be gone.
   bool remote = newest_.store()->traits().remote;
-  bool quick = remote ? std::chrono::steady_clock::now() - looked < Versions::kQuickCommit
+  bool quick = remote ? platform::BootClock::now() - looked < Versions::kQuickCommit
                       : !new_version || newest_.store()->exists(newest_.location().path).value_or(true);
   // The next writer needn't wait until this version is durable.
   turn.end();
@@ -686,7 +687,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
   auto held = TRY(std::move(lock));
   if (held && place->versions.latest()) return fail(kDatasetAlreadyExists, place->base.text());
   // Or it dropped a table of this name. Then the new data files are gone too, unless this write holds the folder.
-  auto looked = std::chrono::steady_clock::now();
+  auto looked = platform::BootClock::now();
   auto has_files = [&]() -> Result<bool> {
     if (folder) return true;
     auto side = place->blobs();
@@ -725,7 +726,7 @@ Result<Dataset> commit(const std::shared_ptr<const Dataset::Place>& place, const
       new_version = *std::move(loaded);
     }
     // Dropping a table over a network waits for quick commits.
-    if (!place->store->traits().remote || std::chrono::steady_clock::now() - looked < Versions::kQuickCommit)
+    if (!place->store->traits().remote || platform::BootClock::now() - looked < Versions::kQuickCommit)
       return *std::move(new_version);
     auto still_there = has_files();
     if (still_there && *still_there) still_there = place->store->exists(recorded);
