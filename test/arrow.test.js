@@ -164,6 +164,31 @@ test('rows without columns are refused, no rows are not', async (t) => {
   assert.deepEqual(await search(table), [{ id: 1 }]);
 });
 
+// apache-arrow writes the values that they share once, but announces them twice. All that follows would be wrong.
+test('columns made of one typed array are refused', async (t) => {
+  const price = Float64Array.of(9.5, 7, 3);
+  const rows = arrow.tableFromArrays({ price, old_price: price, stock: Int32Array.of(1, 2, 3) });
+  const database = await connect(t);
+  await assert.rejects(async () => createTable(database, 't', rows), /failed to fill whole buffer/);
+});
+
+// They write the schema first, and may leave out the mark at the end, which the last values look like here.
+test('files of other writers', async (t) => {
+  class Writer extends arrow.RecordBatchFileWriter {
+    _writeSchema(schema) {
+      super._writeSchema(schema);
+      return arrow.RecordBatchWriter.prototype._writeSchema.call(this, schema);
+    }
+    _write(chunk) {
+      return `${chunk}` === '-1,0' ? this : super._write(chunk);
+    }
+  }
+  const writer = new Writer();
+  writer.writeAll(arrow.tableFromArrays({ parent: Int32Array.of(4, 5, -1) }));
+  const table = await tamber.tableCreate.call(await connect(t), 't', Buffer.from(writer.toUint8Array(true)), 'create');
+  assert.deepEqual(await search(table), [{ parent: 4 }, { parent: 5 }, { parent: -1 }]);
+});
+
 // apache-arrow sends all texts of a column under one dictionary.
 test('neither answers nor files tell of other rows', async (t) => {
   const directory = temporaryDirectory(t);
