@@ -506,15 +506,29 @@ TEST_F(Embeddings, LeaveRoomForColumnsOfTheirName) {
   EXPECT_EQ(table_->count_rows("text_embedding[3] = 3"), 1u);
 }
 
-// Also what the function can't compute, in a column of the same name.
+// Also texts, in a column of the same name.
 TEST_F(Embeddings, LeaveOtherValuesAlone) {
-  for (auto [type, value] : {std::pair(fixed_size_list(item_field(float32()), 3), "[7,7,7]"), {utf8(), "'own'"}}) {
-    ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
-    ASSERT_TRUE(table_->add_columns(schema({field("text_embedding", type)})));
-    ASSERT_TRUE(table_->update({}, {{"text_embedding", value}}));
-    EXPECT_TRUE(table_->update({}, {{"text", "'x'"}}));
-    EXPECT_EQ(table_->count_rows(fmt::format("text = 'x' AND text_embedding = {}", value)), 1u) << type->display();
-  }
+  ASSERT_TRUE(table_->drop_columns({"text_embedding"}));
+  ASSERT_TRUE(table_->add_columns(schema({field("text_embedding", utf8())})));
+  ASSERT_TRUE(table_->update({}, {{"text_embedding", "'own'"}}));
+  EXPECT_TRUE(table_->update({}, {{"text", "'x'"}}));
+  EXPECT_EQ(table_->count_rows("text = 'x' AND text_embedding = 'own'"), 1u);
+}
+
+// A new model under the old name, with longer vectors: no text may change and keep the vector of the old one.
+TEST_F(Embeddings, AreNotLeftBehindByANewModel) {
+  struct Longer final : EmbeddingFunction {
+    Result<TypePtr> output_data_type() const override { return fixed_size_list(item_field(float32()), 3); }
+    Result<ArrayPtr> compute_embeddings(const ArrayPtr& source) const override {
+      return make_nulls(TRY(output_data_type()), source->length);
+    }
+  };
+  database_->embedding_functions().add("f", std::make_shared<Longer>());
+  EXPECT_FALSE(table_->update({}, {{"text", "'changed'"}}));
+  EXPECT_FALSE(table_->merge_insert(rows({"new"}), {.on = {"text"}, .update = true}));
+  EXPECT_EQ(found(*table_), "one 3 1, ");
+  EXPECT_TRUE(table_->update({}, {{"text", "'own'"}, {"text_embedding", "[5, 6]"}}));
+  EXPECT_EQ(found(*table_), "own 5 6, ");
 }
 
 TEST_F(Embeddings, StandBesideBlobs) {

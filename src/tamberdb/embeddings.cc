@@ -25,6 +25,12 @@ bool fits(const EmbeddingFunction& function, const Field& column) {
   return is_text(column.type_id()) == is_text((*type)->id) && can_cast(**type, *column.type());
 }
 
+// Whether both are vectors. If the column can't hold those of the function, they are of another model under its name.
+bool are_vectors(const EmbeddingFunction& function, const Field& column) {
+  auto type = call_program([&] { return function.output_data_type(); });
+  return type && *type && (*type)->id == TypeId::FixedSizeList && column.type_id() == TypeId::FixedSizeList;
+}
+
 // Whether two types are the same but for the precision of their numbers, which is often altered to save space.
 bool alike(const DataType& one, const DataType& other) {
   if (is_floating(one.id) && is_floating(other.id)) return true;
@@ -148,7 +154,9 @@ std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::s
     if (!is_changed(embedding.source) || std::ranges::count(given, embedding.column()) > 0) continue;
     if (embedding.source == embedding.column()) continue;  // an ordinary column that has got its dropped source's name
     auto function = functions.get(embedding.function);
-    if (function && fits(**function, *schema.field(embedding.column()))) {
+    const Field& column = *schema.field(embedding.column());
+    // A changed text must not keep the vector of another model. So the write fails, since the new one doesn't fit.
+    if (function && (fits(**function, column) || are_vectors(**function, column))) {
       changed_columns.push_back(embedding.column());  // later ones may be computed from it
       stale.push_back(std::move(embedding));
     } else {

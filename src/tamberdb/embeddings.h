@@ -44,7 +44,7 @@ Result<Rows> with_embeddings(Rows rows, const std::vector<Embedding>& embeddings
 
 // The embeddings that get stale when a write changes these columns: their source is among them or gets stale
 // itself, and they are not among them. Leaves out embeddings whose function is not registered or gives another type,
-// with a warning.
+// with a warning; but not if both are vectors, so that a write fails if their lengths differ.
 std::vector<Embedding> stale_embeddings(const Schema& schema, std::vector<std::string> changed_columns,
                                         const EmbeddingFunctionRegistry& functions);
 
