@@ -4,6 +4,7 @@
 
 #include <mutex>
 #include <set>
+#include <unordered_map>
 
 #include "platform/arrow/appender.h"
 #include "platform/arrow/batch.h"
@@ -141,9 +142,23 @@ Result<Dataset> repeat(const Dataset& dataset, const Write& write) {
 
 std::string hash_of(const RecordBatch& rows) {
   std::string bytes;
-  for (const ArrayPtr& column : rows.columns)
-    for (size_t row = 0; row < rows.num_rows; ++row) append_row_key(*column, row, bytes, FloatKey::Bits);
-  return to_hex(sha256({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}));
+  for (const ArrayPtr& column : rows.columns) {
+    std::unordered_map<size_t, Digest> entries;  // many rows may share a long text, so it is hashed once
+    for (size_t row = 0; row < rows.num_rows; ++row) {
+      if (!column->dictionary || column->is_null(row)) {
+        append_row_key(*column, row, bytes, FloatKey::Bits);
+        continue;
+      }
+      auto [entry, is_new] = entries.try_emplace(key_at(*column, row));
+      if (is_new) {
+        std::string value;
+        append_row_key(*column, row, value, FloatKey::Bits);
+        entry->second = sha256(bytes_of(value));
+      }
+      bytes.append(entry->second.begin(), entry->second.end());
+    }
+  }
+  return to_hex(sha256(bytes_of(bytes)));
 }
 
 Result<RecordBatch> compute_values(const ColumnFunction& function, const RecordBatch& rows,
