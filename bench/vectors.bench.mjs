@@ -1,6 +1,7 @@
-// Exact nearest-neighbour search, beside reading the same bytes in memory once on all cores.
+// Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores.
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
+import { DuckDBInstance } from '@duckdb/node-api';
 import { comparePairs } from './pairs.mjs';
 import { directory, ipc, items, scaled, tamber } from './support.mjs';
 
@@ -12,9 +13,9 @@ const search = (query) => {
   return tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, _queryVector: vector, _select: ['id'], ...query }, false);
 };
 // The mean time of ten searches: the first one after a pause is slower, since cores sleep.
-const searches = (query) => async () => {
+const searches = (query, run = search) => async () => {
   const begin = performance.now();
-  for (let i = 0; i < 10; ++i) await search(query);
+  for (let i = 0; i < 10; ++i) await run(query);
   return (performance.now() - begin) / 10;
 };
 const atOnce = (count) => async () => {
@@ -22,6 +23,12 @@ const atOnce = (count) => async () => {
   await Promise.all(Array.from({ length: count }, () => search()));
   return (performance.now() - begin) / count;
 };
+
+const duckdb = await (await DuckDBInstance.create()).connect();
+await duckdb.run(`CREATE TABLE items AS SELECT i::INTEGER AS id,
+  list_transform(range(${dimension}), lambda x: random())::FLOAT[${dimension}] AS vector FROM range(${rows}) t(i)`);
+const searchDuckdb = () => duckdb.run(`SELECT id FROM items
+  ORDER BY array_distance(vector, [${Array.from({ length: dimension }, Math.random)}]::FLOAT[${dimension}]) LIMIT 10`);
 
 // The memory bandwidth, as the C++ benchmark measures it.
 function passOverMemory() {
@@ -36,5 +43,6 @@ await comparePairs(`The 10 nearest of ${rows} vectors of ${dimension} floats`, {
   'half of the rows': searches({ _filter: 'id % 2 = 1' }),
   '1 % of the rows': searches({ _filter: 'id % 100 = 7' }),
   'all rows, each of 100 searches at once': atOnce(100),
+  'DuckDB, all rows': searches({}, searchDuckdb),
   'one pass over the same bytes in memory': passOverMemory,
 });
