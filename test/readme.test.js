@@ -1,10 +1,11 @@
 'use strict';
 
-// The README's programs run, and its settings, names and types are those that there are.
+// The programs of the README and the guide run, links lead somewhere, and settings, names and types are those that there
+// are.
 
 const assert = require('node:assert/strict');
 const { spawn, spawnSync } = require('node:child_process');
-const { mkdirSync, readFileSync, readdirSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
+const { existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
@@ -15,11 +16,14 @@ const { temporaryDirectory } = require('./support.js');
 
 const root = path.join(__dirname, '..');
 const read = (file) => readFileSync(path.join(root, file), 'utf8');
-const blocks = (language) => [...read('README.md').matchAll(new RegExp(`^\`\`\`${language}\n(.*?)^\`\`\``, 'gms'))].map(([, code]) => code);
+// The README, and the chapters in the order in which it names them.
+const pages = ['README.md', ...new Set([...read('README.md').matchAll(/\]\((docs\/[^)#]+)/g)].map(([, file]) => file))];
+const all = pages.map(read).join('\n');
+const blocks = (language) => [...all.matchAll(new RegExp(`^\`\`\`${language}\n(.*?)^\`\`\``, 'gms'))].map(([, code]) => code);
 
-// All programs in one, as somebody would type them who reads from top to bottom. `cloud` is a bucket to use.
+// All programs of the guide in one, as somebody would type them who reads from top to bottom. `cloud` is a bucket to use.
 function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
-  const [first, ...others] = blocks('js');
+  const [, first, ...others] = blocks('js');
   const bucket = "'s3://my-bucket/data', [";
   const rest = others.join('');
   assert(rest.includes(bucket));
@@ -39,7 +43,28 @@ function project(t) {
   return folder;
 }
 
-test('every program of the README runs', async (t) => {
+test('the first program runs, also twice', (t) => {
+  const folder = project(t);
+  writeFileSync(path.join(folder, 'program.js'), blocks('js')[0]);
+  for (let run = 0; run < 2; ++run) {
+    const { stdout, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
+    assert.equal(stdout, 'Dune 1965\nSolaris 1961\n', stderr);
+  }
+});
+
+test('links lead somewhere, and to each chapter', () => {
+  assert.deepEqual(readdirSync(path.join(root, 'docs')).map((file) => `docs/${file}`).sort(), pages.slice(1).sort());
+  const anchors = (file) => [...read(file).matchAll(/^#+ (.*)/gm)].map(([, title]) =>
+    title.toLowerCase().replace(/[^\p{L}\p{N}\s-]/gu, '').replaceAll(' ', '-'));
+  for (const page of pages)
+    for (const [, file, anchor] of read(page).matchAll(/\]\((?!https:)([^)#]*)#?([^)]*)\)/g)) {
+      const target = file ? path.join(path.dirname(page), file) : page;
+      assert(existsSync(path.join(root, target)), `${page}: ${file}`);
+      if (anchor) assert(anchors(target).includes(anchor), `${page}: ${file}#${anchor}`);
+    }
+});
+
+test('every program of the guide runs', async (t) => {
   const folder = project(t);
   const cloud = await startS3(t);
   writeFileSync(path.join(folder, 'program.js'), program(cloud));
@@ -70,7 +95,7 @@ test('every program of the README runs', async (t) => {
 
 test('rows that a search gave can be written again', (t) => {
   const folder = project(t);
-  const [first] = blocks('js');
+  const [, first] = blocks('js');
   writeFileSync(path.join(folder, 'program.js'), first.replace(/^main\(\);\n/m, `main().then(async () => {
   const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
   const read = async () => arrow.tableFromIPC(await tamber.tableSearch.call(notes, { _prefilter: true }, false)).toArray();
@@ -164,10 +189,11 @@ test('the types fit every program, and find mistakes', (t) => {
     return ts.getPreEmitDiagnostics(compiled).map(({ file, start, messageText }) =>
       `${file && path.basename(file.fileName)}:${file?.getLineAndCharacterOfPosition(start).line + 1} ${ts.flattenDiagnosticMessageText(messageText, '\n')}`);
   };
-  const file = path.join(folder, 'program.js');
+  const file = path.join(folder, 'program.js'), short = path.join(folder, 'short.js');
   writeFileSync(file, program());
+  writeFileSync(short, blocks('js')[0]);
   const examples = readdirSync(path.join(root, 'examples')).filter((name) => name.endsWith('.js'));
-  assert.deepEqual(compile([file, ...examples.map((name) => path.join(root, 'examples', name))]), []);
+  assert.deepEqual(compile([file, short, ...examples.map((name) => path.join(root, 'examples', name))]), []);
 
   const declared = [...read('index.d.ts').matchAll(/^export (?:const|function) (\w+)/gm)].map(([, name]) => name);
   assert.deepEqual(declared.toSorted(), Object.keys(tamber).toSorted());
@@ -190,10 +216,9 @@ test('the types fit every program, and find mistakes', (t) => {
 test('each setting and each function of SQL is named', () => {
   const settings = read('src/platform/base/settings.h').match(/TAMBER_\w+/g);
   assert(settings.length > 10);
-  const readme = read('README.md');
   const engine = 'src/platform/engine';
   const functions = readdirSync(path.join(root, engine)).filter((file) => file.endsWith('_functions.cc'))
     .flatMap((file) => [...read(path.join(engine, file)).matchAll(/^ +\{"([a-z]\w+)", choose/gm)].map(([, name]) => name));
   assert(functions.length > 30);
-  assert.deepStrictEqual([...settings, ...functions].filter((name) => !readme.includes(`\`${name}\``)), []);
+  assert.deepStrictEqual([...settings, ...functions].filter((name) => !all.includes(`\`${name}\``)), []);
 });

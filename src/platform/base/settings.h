@@ -1,5 +1,5 @@
-// All settings, which users make through environment variables: name, default value, and limits. README.md has the same
-// list for users.
+// All settings, which users make through environment variables: name, default value, and limits. docs/settings.md has
+// the same list for users.
 #pragma once
 
 #include "platform/base/environment.h"
