@@ -189,6 +189,20 @@ test('files of other writers', async (t) => {
   assert.deepEqual(await search(table), [{ parent: 4 }, { parent: 5 }, { parent: -1 }]);
 });
 
+// They have neither continuation markers nor the mark at the end, which these values look like.
+test('files of the first versions of apache-arrow', async (t) => {
+  class Writer extends arrow.RecordBatchFileWriter {
+    _writeLegacyIpcFormat = true;
+    _write(chunk) {
+      return `${chunk}` === '0' ? this : super._write(chunk);
+    }
+  }
+  const writer = new Writer();
+  writer.writeAll(arrow.tableFromArrays({ parent: Int32Array.of(-1, 0) }));
+  const table = await tamber.tableCreate.call(await connect(t), 't', Buffer.from(writer.toUint8Array(true)), 'create');
+  assert.deepEqual(await search(table), [{ parent: -1 }, { parent: 0 }]);
+});
+
 // apache-arrow sends all texts of a column under one dictionary.
 test('neither answers nor files tell of other rows', async (t) => {
   const directory = temporaryDirectory(t);

@@ -481,12 +481,13 @@ Result<IpcFile> read_ipc_file(const Buffer& file, IpcReadOptions options) {
   auto dictionary_blocks = copied(footer.dictionaries()), batch_blocks = copied(footer.batches());
   TRY(check_width(schema.fields, dictionary_blocks.size() + batch_blocks.size(), file.size()));
   // `apache-arrow` leaves bytes out where two columns have the same array. Then the last block reaches beyond its end.
-  // Its files begin with a block instead of the schema, and have an end mark. In others, values may look like one.
+  // Its files begin with a block instead of the schema, and have an end mark if blocks begin with a continuation
+  // marker. In others, values may look like one.
   Buffer blocks = file.slice(0, file.size() - kTrailer - length);
   constexpr std::string_view kEndMark("\xFF\xFF\xFF\xFF\0\0\0\0", 8);
   auto is_first = [](const ipc::Block& block) { return block.offset() == 8; };
   if ((std::ranges::any_of(dictionary_blocks, is_first) || std::ranges::any_of(batch_blocks, is_first)) &&
-      blocks.text().ends_with(kEndMark))
+      blocks.text().ends_with(kEndMark) && blocks.text().substr(8).starts_with(kEndMark.substr(0, 4)))
     blocks = blocks.slice(0, blocks.size() - kEndMark.size());
   TRY(check_blocks(blocks, dictionary_blocks, batch_blocks));
   FileLimit limit(options.max_unpacked);

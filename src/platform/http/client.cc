@@ -10,8 +10,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <deque>
-#include <mutex>
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -259,28 +257,7 @@ class HttpClient::Connection {
   std::unique_ptr<curl_slist, FreeList> headers_;
 };
 
-// The idle connections to one host, of all clients with the same options. They are closed with the last client that has
-// used them.
-class HttpClient::Pool {
- public:
-  explicit Pool(const HttpOptions& options);
-  ~Pool();
-  static std::shared_ptr<Pool> find(const std::string& host, const HttpOptions& options);
-
-  Result<HttpResponse> send(const HttpRequest& request);
-  // Not in a process that was forked since: it must not speak on the same connections.
-  bool is_ours() const { return process_ == ::getpid(); }
-
- private:
-  const HttpOptions options_;
-  const pid_t process_ = ::getpid();
-  int certificates_ = -1;  // descriptor of an in-memory file with the proxy's certificate; -1: none
-  std::string trusted_;    // path of that file
-  std::mutex mutex_;
-  std::deque<std::unique_ptr<Connection>> idle_;  // most recently used last
-};
-
-HttpClient::Pool::Pool(const HttpOptions& options) : options_(options) {
+HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) {
   Shared::get();
   if (options_.proxy_ca_certificate.empty()) return;
   // With GnuTLS, libcurl reads certificates only from files, so use an in-memory file (memfd).
@@ -290,32 +267,11 @@ HttpClient::Pool::Pool(const HttpOptions& options) : options_(options) {
   (void)!::write(certificates_, pem.data(), pem.size());
   trusted_ = "/proc/self/fd/" + std::to_string(certificates_);
 }
-HttpClient::Pool::~Pool() {
+HttpClient::~HttpClient() {
   if (certificates_ >= 0) ::close(certificates_);
-  if (!is_ours())
-    for (auto& connection : idle_) (void)connection.release();  // closing it would end the other process's TLS session
 }
 
-std::shared_ptr<HttpClient::Pool> HttpClient::Pool::find(const std::string& host, const HttpOptions& options) {
-  struct Pools {
-    const pid_t process = ::getpid();
-    std::mutex mutex;
-    std::map<std::pair<std::string, HttpOptions>, std::weak_ptr<Pool>> known;
-  };
-  // Never destroyed: threads may still run at the exit. A forked process begins anew, since the lock may be held.
-  static std::atomic<Pools*> current = new Pools;
-  Pools* pools = current;
-  if (pools->process != ::getpid())
-    if (auto* fresh = new Pools; current.compare_exchange_strong(pools, fresh)) pools = fresh;
-  std::lock_guard lock(pools->mutex);
-  std::erase_if(pools->known, [](const auto& entry) { return entry.second.expired(); });
-  std::weak_ptr<Pool>& known = pools->known[{host, options}];
-  auto pool = known.lock();
-  if (!pool) known = pool = std::make_shared<Pool>(options);
-  return pool;
-}
-
-Result<HttpResponse> HttpClient::Pool::send(const HttpRequest& request) {
+Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
   std::unique_ptr<Connection> connection;
   {
     std::lock_guard lock(mutex_);
@@ -338,18 +294,6 @@ Result<HttpResponse> HttpClient::Pool::send(const HttpRequest& request) {
     idle_.pop_front();
   }
   return response;
-}
-
-HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) {}
-
-Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
-  std::string host = host_of(request.url);
-  std::unique_lock lock(mutex_);
-  std::shared_ptr<Pool>& known = pools_[host];
-  if (!known || !known->is_ours()) known = Pool::find(host, options_);
-  auto pool = known;
-  lock.unlock();
-  return pool->send(request);
 }
 
 Result<HttpResponse> HttpClient::send(const std::function<Result<HttpRequest>()>& make, const HttpRetries& retries) {

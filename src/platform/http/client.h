@@ -2,7 +2,7 @@
 #pragma once
 
 #include <chrono>
-#include <compare>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -37,8 +37,6 @@ struct HttpOptions {
   std::string proxy_url;             // empty: none, whatever the environment says
   std::string proxy_excludes;        // hosts reached without it, with commas between
   std::string proxy_ca_certificate;  // PEM; replaces the system's certificates, for proxies that intercept TLS
-
-  auto operator<=>(const HttpOptions&) const = default;
 };
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
@@ -71,12 +69,12 @@ struct HttpRetries {
   std::chrono::seconds timeout{180};
 };
 
-// Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of a request, since
-// URLs and headers may contain secrets. Clients with the same options share their connections, because programs may
-// open a bucket anew for each request.
+// Connection pool. Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of
+// a request, since URLs and headers may contain secrets.
 class HttpClient {
  public:
   explicit HttpClient(HttpOptions options);
+  ~HttpClient();
 
   // A single attempt. Redirects are not followed.
   Result<HttpResponse> send(const HttpRequest& request);
@@ -87,11 +85,12 @@ class HttpClient {
 
  private:
   class Connection;
-  class Pool;
 
   const HttpOptions options_;
+  int certificates_ = -1;  // descriptor of an in-memory file with the proxy's certificate; -1: none
+  std::string trusted_;    // path of that file
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Pool>> pools_;  // by host
+  std::deque<std::unique_ptr<Connection>> idle_;  // most recently used last
 };
 
 // Encodes all characters except letters, digits and "-._~"; "/" too, unless it is kept.
