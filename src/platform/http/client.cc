@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <deque>
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -257,6 +258,45 @@ class HttpClient::Connection {
   std::unique_ptr<curl_slist, FreeList> headers_;
 };
 
+// The idle connections to one host, of all clients with the same options. They are closed with the last client that has
+// used them.
+class HttpClient::Pool {
+ public:
+  ~Pool() {
+    if (is_ours()) return;
+    for (auto& connection : idle) (void)connection.release();  // closing it would end the other process's TLS session
+  }
+  static std::shared_ptr<Pool> find(const std::string& host, const HttpOptions& options);
+
+  // Not in a process that was forked since: it must not speak on the same connections.
+  bool is_ours() const { return process_ == ::getpid(); }
+
+  std::mutex mutex;
+  std::deque<std::unique_ptr<Connection>> idle;  // most recently used last
+
+ private:
+  const pid_t process_ = ::getpid();
+};
+
+std::shared_ptr<HttpClient::Pool> HttpClient::Pool::find(const std::string& host, const HttpOptions& options) {
+  struct Pools {
+    const pid_t process = ::getpid();
+    std::mutex mutex;
+    std::map<std::pair<std::string, HttpOptions>, std::weak_ptr<Pool>> known;
+  };
+  // Never destroyed: threads may still run at the exit. A forked process begins anew, since the lock may be held.
+  static std::atomic<Pools*> current = new Pools;
+  Pools* pools = current;
+  if (pools->process != ::getpid())
+    if (auto* fresh = new Pools; current.compare_exchange_strong(pools, fresh)) pools = fresh;
+  std::lock_guard lock(pools->mutex);
+  std::erase_if(pools->known, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<Pool>& known = pools->known[{host, options}];
+  auto pool = known.lock();
+  if (!pool) known = pool = std::make_shared<Pool>();
+  return pool;
+}
+
 HttpClient::HttpClient(HttpOptions options) : options_(std::move(options)) {
   Shared::get();
   if (options_.proxy_ca_certificate.empty()) return;
@@ -271,14 +311,23 @@ HttpClient::~HttpClient() {
   if (certificates_ >= 0) ::close(certificates_);
 }
 
+std::shared_ptr<HttpClient::Pool> HttpClient::pool_for(const std::string& host) {
+  std::lock_guard lock(mutex_);
+  std::shared_ptr<Pool>& pool = pools_[host];
+  if (!pool || !pool->is_ours()) pool = Pool::find(host, options_);
+  return pool;
+}
+
 Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
+  const std::shared_ptr<Pool> pool = pool_for(host_of(request.url));
+  std::deque<std::unique_ptr<Connection>>& idle = pool->idle;
   std::unique_ptr<Connection> connection;
   {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(pool->mutex);
     // The most recently used connection is the most likely to be still open.
-    if (!idle_.empty()) {
-      connection = std::move(idle_.back());
-      idle_.pop_back();
+    if (!idle.empty()) {
+      connection = std::move(idle.back());
+      idle.pop_back();
     }
   }
   if (!connection) connection = std::make_unique<Connection>();
@@ -286,12 +335,12 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request) {
 
   std::vector<std::unique_ptr<Connection>> old;  // closed once the lock is free
   auto now = connection->idle_since = Clock::now();
-  std::lock_guard lock(mutex_);
-  idle_.push_back(std::move(connection));
-  while (!idle_.empty() &&
-         (idle_.size() > options_.pool_max_idle || now - idle_.front()->idle_since > options_.pool_idle_timeout)) {
-    old.push_back(std::move(idle_.front()));
-    idle_.pop_front();
+  std::lock_guard lock(pool->mutex);
+  idle.push_back(std::move(connection));
+  while (!idle.empty() &&
+         (idle.size() > options_.pool_max_idle || now - idle.front()->idle_since > options_.pool_idle_timeout)) {
+    old.push_back(std::move(idle.front()));
+    idle.pop_front();
   }
   return response;
 }

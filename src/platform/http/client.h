@@ -2,7 +2,7 @@
 #pragma once
 
 #include <chrono>
-#include <deque>
+#include <compare>
 #include <functional>
 #include <map>
 #include <memory>
@@ -37,6 +37,8 @@ struct HttpOptions {
   std::string proxy_url;             // empty: none, whatever the environment says
   std::string proxy_excludes;        // hosts reached without it, with commas between
   std::string proxy_ca_certificate;  // PEM; replaces the system's certificates, for proxies that intercept TLS
+
+  auto operator<=>(const HttpOptions&) const = default;
 };
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
@@ -69,8 +71,9 @@ struct HttpRetries {
   std::chrono::seconds timeout{180};
 };
 
-// Connection pool. Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of
-// a request, since URLs and headers may contain secrets.
+// Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of a request, since
+// URLs and headers may contain secrets. Clients with the same options share their connections, because programs may
+// open a bucket anew for each request.
 class HttpClient {
  public:
   explicit HttpClient(HttpOptions options);
@@ -85,12 +88,15 @@ class HttpClient {
 
  private:
   class Connection;
+  class Pool;
+
+  std::shared_ptr<Pool> pool_for(const std::string& host);
 
   const HttpOptions options_;
   int certificates_ = -1;  // descriptor of an in-memory file with the proxy's certificate; -1: none
   std::string trusted_;    // path of that file
   std::mutex mutex_;
-  std::deque<std::unique_ptr<Connection>> idle_;  // most recently used last
+  std::map<std::string, std::shared_ptr<Pool>> pools_;  // by host
 };
 
 // Encodes all characters except letters, digits and "-._~"; "/" too, unless it is kept.
