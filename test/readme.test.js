@@ -27,10 +27,8 @@ function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
   const bucket = "'s3://my-bucket/data', [";
   const rest = others.join('');
   assert(rest.includes(bucket));
-  return first.replace(/^main\(\);\n/m, `async function goOn() {
-  const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
-${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}
-main().then(goOn);\n`);
+  return first.replace(/^}\nmain\(\);\n/m, () =>
+    `${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}\nmain();\n`);
 }
 
 // A project of a user's own: `npm install ../tamber apache-arrow` makes these links.
