@@ -222,6 +222,17 @@ test('each of many servers keeps its connection', async (t) => {
   assert.strictEqual(connections(), before);
 });
 
+test('each of many handles with a certificate keeps its connection', async (t) => {
+  const { proxy, options, uri } = await startS3(t, { tls });
+  const trusting = [...options, ['proxy_ca_certificate', tls.cert]];
+  await createTable(await tamber.databaseNew(uri, trusting), 't', [{ id: 1 }]);
+  const tables = [];
+  for (let i = 0; i < 6; ++i) tables.push(await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, trusting, 0), 't'));
+  const before = proxy.connections;
+  for (let i = 0; i < 5; ++i) for (const table of tables) await tamber.tableCountRows.call(table);
+  assert.strictEqual(proxy.connections, before);
+});
+
 test('few requests follow each other', async (t) => {
   const { proxy, options, uri } = await startS3(t);
   const vector = new arrow.FixedSizeList(64, new arrow.Field('item', new arrow.Float32(), true));

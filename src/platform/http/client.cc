@@ -314,7 +314,8 @@ HttpClient::~HttpClient() {
 std::shared_ptr<HttpClient::Pool> HttpClient::pool_for(const std::string& host) {
   std::lock_guard lock(mutex_);
   std::shared_ptr<Pool>& pool = pools_[host];
-  if (!pool || !pool->is_ours()) pool = Pool::find(host, options_);
+  // libcurl takes no connection that was opened with another file of certificates.
+  if (!pool || !pool->is_ours()) pool = trusted_.empty() ? Pool::find(host, options_) : std::make_shared<Pool>();
   return pool;
 }
 

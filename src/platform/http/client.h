@@ -73,7 +73,7 @@ struct HttpRetries {
 
 // Thread-safe. Calls block, and return at once on cancellation. Errors and logs name only the host of a request, since
 // URLs and headers may contain secrets. Clients with the same options share their connections, because programs may
-// open a bucket anew for each request.
+// open a bucket anew for each request; but not if they have a proxy_ca_certificate.
 class HttpClient {
  public:
   explicit HttpClient(HttpOptions options);
