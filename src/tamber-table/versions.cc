@@ -286,7 +286,10 @@ Result<std::optional<ManifestLocation>> Versions::publish(Manifest& manifest, co
       TRY(store_->exists(manifest_path(base_, manifest.version, other(scheme)))))
     return std::nullopt;
   auto etag = folder ? folder->put_new(path.name(), bytes) : store_->client().put(path, bytes, IfExists::Fail);
-  if (etag) return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag), last_change()};
+  if (etag) {
+    auto newest_at = is_detached(manifest.version) ? std::nullopt : last_change();
+    return ManifestLocation{manifest.version, path, bytes.size(), scheme, *std::move(etag), newest_at};
+  }
   if (etag.error().is(kObjectExists) || etag.error().is(kPreconditionFailed)) return std::nullopt;
   if (store_->traits().remote && is_lost_answer(etag.error())) return unknown_outcome(manifest.version, etag.error());
   return std::unexpected(std::move(etag).error());

@@ -252,6 +252,13 @@ TEST_F(Cleanup, FollowsCommitsAsTheTableAsksForIt) {
   }
 }
 
+TEST_F(Cleanup, KeepsTheNewestVersionBesideADetachedOne) {
+  auto table = create(uri_, {new_rows("a")}, {.v2_manifest_paths = true}).value();
+  auto detached = commit_detached(table, {1, op::Append{{new_rows("b")}}}).value();
+  ASSERT_TRUE(cleanup_old_versions(detached, {.older_than = 0s}));
+  EXPECT_EQ(versions_of(table), (std::vector<uint64_t>{1}));
+}
+
 // What a write did, to be done again on a plain model.
 struct Step {
   std::string added;
