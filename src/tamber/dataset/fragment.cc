@@ -65,6 +65,8 @@ Result<std::optional<Fragment>> FileFragment::delete_rows(std::span<const uint32
   Fragment fragment = *record_;
   fragment.deletion_file =
       TRY(write_deletions(*dataset_.store(), dataset_.base(), id(), dataset_.version(), deletions));
+  if (fragment.deletion_file)
+    dataset_.cache().put(deletions_key(fragment), std::make_shared<const DeletionVector>(std::move(deletions)));
   return fragment;
 }
 
