@@ -260,7 +260,9 @@ Result<> build_btree(const IndexedRows& rows, const IndexParams&, const IndexFol
 }
 
 Result<IndexPtr> open_btree(const IndexFolder& folder) {
-  FileReader file = TRY(folder.open(kLookup)), pages = TRY(folder.open(kPages));
+  std::optional<Task<FileReader>> opening;  // over a network, both at once
+  if (folder.store->traits().remote) opening.emplace(jobs(), [&] { return folder.open(kPages); });
+  FileReader file = TRY(folder.open(kLookup)), pages = TRY(opening ? opening->wait() : folder.open(kPages));
   auto damaged = [&](std::string_view what) {
     return fail(kIndexError, fmt::format("the index in {} {}", folder.path.text(), what));
   };

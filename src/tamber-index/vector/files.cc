@@ -397,6 +397,9 @@ Result<> check_columns(const Schema& schema, const StoredQuantizer& stored) {
 }  // namespace
 
 Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
+  auto open_codes = [&] { return IndexFile::open(folder, kCodesFile); };
+  std::optional<Task<IndexFile>> opening;  // over a network, both at once
+  if (folder.store->traits().remote) opening.emplace(jobs(), open_codes);
   auto opened = IndexFile::open(folder, kIndexFile);
   if (!opened) {
     if (auto single = TRY(open_single_file(folder))) return *std::move(single);
@@ -408,7 +411,7 @@ Result<VectorFiles> VectorFiles::open(const IndexFolder& folder) {
   VectorModel& model = files.model;
   if (ivf.has_loss()) files.loss = ivf.loss();
 
-  auto code_file = TRY(IndexFile::open(folder, kCodesFile));
+  auto code_file = TRY(opening ? opening->wait() : open_codes());
   auto description = TRY(read_description(code_file, params));
   model.quantizer = TRY(read_quantizer(code_file, description, model));
   TRY(check_columns(code_file.rows.metadata()->schema, model.quantizer->stored));
