@@ -271,6 +271,8 @@ test('few requests follow each other', async (t) => {
   proxy.most = 0;
   await search(other, { _queryVector: Array.from({ length: 64 }, (_, i) => 5 + i / 64), _limit: 1, _nprobes: 40 });
   assert.ok(proxy.most > 20, `${proxy.most} partitions at once`);
+  const ranked = proxy.roundTrips();
+  assert.ok(ranked <= 9, `the first search by an index took ${ranked}`);
 
   // So are the fragments that get a new column.
   proxy.delay = 0;
@@ -281,6 +283,19 @@ test('few requests follow each other', async (t) => {
   const filled = proxy.roundTrips();
   assert.ok(filled <= 12, `adding a column to 13 fragments took ${filled}`);
   assert.deepStrictEqual((await search(table, { _filter: 'id = 7', _select: ['twice'] })).map((row) => row.twice), [14]);
+});
+
+test('a write reads nothing that its program knows', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const rows = Array.from({ length: 10 }, (_, a) => ({ a }));
+  const table = await createTable(await tamber.databaseNew(uri, options, 0), 't', rows);
+  await tamber.tableDelete.call(table, 'a = 1');
+  proxy.seen.length = 0;
+  await tamber.tableDelete.call(table, 'a = 2');
+  const read = proxy.seen.filter(({ method }) => method === 'GET' || method === 'HEAD').map(({ url }) => url);
+  assert.deepStrictEqual(read.filter((url) => url.includes('/_deletions/')), [], 'the rows that it deleted before');
+  assert.strictEqual(read.filter((url) => url.includes('list-type')).length, 2, 'one look before the write, one before the commit');
+  assert.strictEqual(await tamber.tableCountRows.call(table), 8);
 });
 
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {

@@ -48,7 +48,7 @@ class ReportingStream final : public BatchStream {
 
 }  // namespace
 
-Result<Dataset> Table::current() {
+Result<Dataset> Table::current(bool* is_newest) {
   std::unique_lock lock(mutex_);
   Dataset dataset = dataset_;
   auto now = std::chrono::steady_clock::now();
@@ -60,6 +60,8 @@ Result<Dataset> Table::current() {
   // The interval starts only when there was a new version. Until then each read checks, so that the next one is seen at
   // once.
   if (latest.manifest() != dataset.manifest()) loaded_ = std::max(loaded_, now);
+  // Another thread may have checked out an old version meanwhile.
+  if (is_newest) *is_newest = dataset_.manifest() == latest.manifest();
   return dataset_;
 }
 
@@ -90,12 +92,12 @@ void Table::pin(Dataset dataset, bool pinned) {
   loaded_ = std::chrono::steady_clock::now();
 }
 
-Result<Dataset> Table::writable() {
+Result<Dataset> Table::writable(bool* is_newest) {
   {
     std::lock_guard lock(mutex_);
     if (pinned_) return fail(kInvalidInput, "table cannot be modified when a specific version is checked out");
   }
-  return current();
+  return current(is_newest);
 }
 
 // Writes may take long, so waiting for one can be cancelled.
@@ -111,9 +113,10 @@ template <class Write>
 Result<uint64_t> Table::write(Write&& write, const RetryLimits& limits) {
   return reported([&]() -> Result<uint64_t> {
     auto lock = TRY(lock_writes());
-    const Dataset before = TRY(writable());
+    bool is_newest = false;
+    const Dataset before = TRY(writable(&is_newest));
     // Reads may see an old version, but no write begins on one: others may have changed columns since.
-    Dataset newest = TRY(latest_unless_dropped(before));
+    Dataset newest = is_newest ? before : TRY(latest_unless_dropped(before));
     Result<Dataset> written = write_to_newest(newest, limits, write);
     if (written) {
       uint64_t version = written->version();

@@ -183,8 +183,8 @@ class Table {
   // Sizes and numbers of rows, files and indexes.
   [[nodiscard]] Result<TableStatistics> statistics();
 
-  // The version that reads see now, for tools.
-  [[nodiscard]] Result<Dataset> current();
+  // The version that reads see now, for tools. Sets `is_newest` if this call looked and found it to be the newest.
+  [[nodiscard]] Result<Dataset> current(bool* is_newest = nullptr);
 
   // Queues for asynchronous calls, so that waiting calls don't need a thread each.
   WorkQueue& writes() { return writes_; }
@@ -226,7 +226,7 @@ class Table {
   // After a read: it may have loaded files of its version again after another thread had gone on to a newer one.
   void forget_if_left(const Dataset& read);
   Result<BatchStreamPtr> start(const Dataset& dataset, const SearchRequest& request) const;
-  Result<Dataset> writable();
+  Result<Dataset> writable(bool* is_newest = nullptr);
   Result<std::unique_lock<WriterMutex>> lock_writes();
   void pin(Dataset dataset, bool pinned);
 

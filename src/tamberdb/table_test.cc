@@ -207,6 +207,23 @@ TEST(Table, IsReadWhileItIsCleanedUp) {
   EXPECT_EQ(reads, 1);
 }
 
+TEST(Table, WritesToTheNewestVersionThoughAnOldOneIsCheckedOutMeanwhile) {
+  struct Store : ForwardingStore {
+    std::function<void()> now;
+    Result<> list(const StorePath& directory, std::string_view after, const Visit& visit) override {
+      if (now) std::exchange(now, nullptr)();
+      return ForwardingStore::list(directory, after, visit);
+    }
+  };
+  auto store = std::make_shared<Store>();
+  ConnectOptions options{.read_consistency_interval = std::chrono::nanoseconds(0), .store = {.client = store}};
+  auto table =
+      Database::connect("custom://store/db", options).value()->create_table("t", schema({field("id", int32())}));
+  ASSERT_TRUE((*table)->add_columns(schema({field("name", utf8())})));
+  store->now = [&] { EXPECT_TRUE((*table)->checkout(1)); };
+  EXPECT_EQ(error_of((*table)->add(rows({1}))), "");
+}
+
 // In the folder `folder`, puts fail with a lost answer while `fails`, and `later` does them after all. `now` is called
 // once, after a put.
 struct HookedStore : ForwardingStore {
