@@ -243,6 +243,17 @@ TEST_P(InBucket, ARestoreThatBrokeOffKeepsNoOtherFiles) {
   EXPECT_EQ(contents(table.checkout(1).value()), "a.tamber");
 }
 
+// The versions after it may be gone, so that only a listing shows the newest.
+TEST_P(InBucket, AVersionThatWasLeftForItsTagIsNotTakenForTheNewest) {
+  auto known = create("a").value(), table = known;
+  ASSERT_TRUE(Tags(known).create("keep", 1));
+  for (std::string name : {"b", "c", "d"}) table = append(table, name).value();
+  CleanupOptions options{.older_than = 0s, .delete_unverified = true, .error_if_tagged_old_versions = false};
+  EXPECT_EQ(cleanup_old_versions(table, options).value().old_versions, 2u);
+  EXPECT_TRUE(append(known, "e").error().is(kRetryableCommitConflict));
+  EXPECT_EQ(contents(append(known.latest().value(), "e").value()), "a b c d e");
+}
+
 // Its clock may be fast, or the writer's machine have slept.
 TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   auto first = create("a").value();
