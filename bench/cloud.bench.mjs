@@ -24,9 +24,12 @@ if (!isMainThread) {
   const tell = (delay) => (server.postMessage({ delay }), next());
 
   const connect = () => tamber.databaseNew('s3://bucket/bench', options);
-  const rows = scaled(131_072);  // 64 MiB of vectors
+  const rows = Math.max(scaled(131_072), 256);  // 64 MiB of vectors; an index needs 256 rows
   const database = await connect();
-  const table = await tamber.tableCreate.call(database, 'items', ipc(items(rows, 128)), 'create');
+  const bytes = ipc(items(rows, 128));
+  const table = await tamber.tableCreate.call(database, 'items', bytes, 'create');
+  const indexed = await tamber.tableCreate.call(database, 'indexed', bytes, 'create');
+  await tamber.tableCreateVectorIndex.call(indexed, { num_sub_vectors: 16, max_iters: 5 });
   const one = ipc(items(1, 128));
   const request = async () => (await fetch(`${url}/bucket/?list-type=2&prefix=nothing`)).text();
   const listing = await (await fetch(`${url}/bucket/?list-type=2`)).text();
@@ -37,6 +40,9 @@ if (!isMainThread) {
   };
   const search = (table, query) => tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, ...query }, false);
   const vector = Array.from({ length: 128 }, () => 0.5);
+  const searchIndexed = () =>
+    search(indexed, { _queryVector: Array.from({ length: 128 }, Math.random), _select: ['id'] });
+  for (let i = 0; i < 30; ++i) await searchIndexed();  // as in a program that has run for a while
 
   await tell(50);
   await comparePairs('A store that answers after 50 ms', {
@@ -44,6 +50,7 @@ if (!isMainThread) {
       search(await tamber.databaseOpenTable.call(await connect(), 'items'), { _limit: 1, _select: ['id'] }),
     'add a row': () => tamber.tableAdd.call(table, one, 'append'),
     'find the 10 nearest in 64 MiB of vectors': () => search(table, { _queryVector: vector, _select: ['id'] }),
+    'find them by an index, after 30 searches': searchIndexed,
     'fetch those 64 MiB in 64 requests at once': () => Promise.all(Array.from({ length: 64 }, (_, i) => part(i))),
     'one request': request,
   });
