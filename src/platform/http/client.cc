@@ -111,7 +111,7 @@ size_t take_body(char* data, size_t, size_t size, void* in) {
 
 bool is_permanent(CURLcode code) {
   return code == CURLE_UNSUPPORTED_PROTOCOL || code == CURLE_URL_MALFORMAT || code == CURLE_PEER_FAILED_VERIFICATION ||
-         code == CURLE_SSL_CACERT_BADFILE;
+         code == CURLE_SSL_CACERT_BADFILE || code == CURLE_FILESIZE_EXCEEDED;
 }
 
 // Rate limit: one warning a minute, since a bad network breaks many requests.
@@ -221,6 +221,8 @@ class HttpClient::Connection {
       set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
       set(CURLOPT_POSTFIELDS, request.body.empty() ? "" : reinterpret_cast<const char*>(request.body.data()));
       set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    } else if (request.into.empty()) {
+      set(CURLOPT_MAXFILESIZE_LARGE, static_cast<curl_off_t>(kMaxResponseBytes));
     }
   }
 

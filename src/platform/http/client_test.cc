@@ -11,7 +11,7 @@
 namespace tamber::platform {
 namespace {
 
-// Answers each request with the number of its connection.
+// Answers each request with the number of its connection, and one for "large" with the beginning of a gigabyte.
 class CountingServer {
  public:
   CountingServer() {
@@ -37,9 +37,13 @@ class CountingServer {
  private:
   static void answer(int connection, int number) {
     char request[4096];
-    const std::string response = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n" + std::to_string(number);
-    while (::read(connection, request, sizeof request) > 0)
+    for (ssize_t size; (size = ::read(connection, request, sizeof request)) > 0;) {
+      bool large = std::string_view(request, size).contains("/large ");
+      std::string response =
+          "HTTP/1.1 200 OK\r\nContent-Length: " + std::string(large ? "1000000000\r\n\r\n" : "1\r\n\r\n");
+      if (!large) response += std::to_string(number);
       (void)!::write(connection, response.data(), response.size());
+    }
     ::close(connection);
   }
 
@@ -71,6 +75,14 @@ TEST(HttpClient, DoesNotShareConnectionsWithAForkedProcess) {
   ::waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
   EXPECT_EQ(connection(client), "1");
+}
+
+TEST(HttpClient, DoesNotRetryWhatIsTooLarge) {
+  CountingServer server;
+  HttpClient client({});
+  EXPECT_TRUE(client.send({.url = server.url + "large"}).error().is(kHttpImpossible));
+  EXPECT_EQ(client.send({.method = "HEAD", .url = server.url + "large"}).value().header("content-length"),
+            "1000000000");
 }
 
 }  // namespace
