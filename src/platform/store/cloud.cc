@@ -79,7 +79,11 @@ Result<std::string> CloudClient::size_by_range(const StorePath& path) {
 }
 
 Result<Buffer> CloudClient::get(const StorePath& path) {
-  return Buffer::copy_of(TRY(send(path, request("GET", path))).body);
+  auto response = TRY(send(path, request("GET", path)));
+  // Without a length, half an answer would pass for a whole one.
+  if (response.header("content-length").empty() && response.body.size() != TRY(head(path)).size)
+    return fail(kStoreBusy, path.text(), "the answer broke off");
+  return Buffer::copy_of(response.body);
 }
 
 Result<> CloudClient::read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) {
