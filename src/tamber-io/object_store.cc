@@ -103,7 +103,12 @@ Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_
   return opened;
 }
 
-Result<Buffer> ObjectStore::read(const StorePath& path) const { return TRY(open(path))->read_all(); }
+Result<Buffer> ObjectStore::read(const StorePath& path) const {
+  // One request, where open() first asks for the size. What fails is left to open(), which has retries and no limit.
+  if (traits_.remote)
+    if (auto whole = client_->get(path)) return whole;
+  return TRY(open(path))->read_all();
+}
 
 ObjectWriter ObjectStore::create(const StorePath& path) const {
   return ObjectWriter(client_, path, traits_.equal_parts);

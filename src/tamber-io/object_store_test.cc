@@ -41,6 +41,7 @@ TEST(ObjectStore, OpensObjectsOfAnySize) {
           EXPECT_FALSE(reader->read(outside));
       }
       EXPECT_EQ(*store->size(path), size);
+      EXPECT_EQ(store->read(path)->text(), bytes.text());
     }
 }
 
