@@ -283,6 +283,13 @@ test('few requests follow each other', async (t) => {
   const filled = proxy.roundTrips();
   assert.ok(filled <= 12, `adding a column to 13 fragments took ${filled}`);
   assert.deepStrictEqual((await search(table, { _filter: 'id = 7', _select: ['twice'] })).map((row) => row.twice), [14]);
+
+  proxy.delay = 0;
+  await tamber.tableDelete.call(table, 'id = 7');
+  const last = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+  proxy.seen.length = 0;
+  assert.deepStrictEqual(await search(last, { _filter: 'id = 7', _select: ['id'] }), []);
+  assert.strictEqual(proxy.seen.filter(({ url }) => url.includes('/_deletions/')).length, 1, 'a small object takes one request');
 });
 
 test('a write reads nothing that its program knows', async (t) => {
@@ -308,6 +315,19 @@ test('half an answer is asked for again, and answers without an end are given up
   const opened = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
   assert.strictEqual((await search(opened, { _filter: 'a >= 0', _limit: 1e6 })).length, rows.length);
   assert.ok(halves >= 3);
+
+  // Small objects, whose size is not known before.
+  const halved = new Set();
+  let adding;
+  proxy.plan = ({ method, url }) => {
+    if (method === 'PUT' && url.includes('/_transactions/') && !adding)
+      return (adding = tamber.databaseOpenTable.call(database, 't').then((other) => addRows(other, [{ a: -1 }])));
+    return method === 'GET' && /_(deletions|transactions)\//.test(url) && !halved.has(url) ? (halved.add(url), 'halve') : undefined;
+  };
+  await tamber.tableDelete.call(opened, 'a = 1');
+  const again = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+  assert.strictEqual((await search(again, { _filter: 'a < 3', _limit: 9 })).length, 3);
+  assert.strictEqual(halved.size, 2, `${[...halved]}`);
 
   // Pages that refer to each other.
   let pages = 0;

@@ -280,7 +280,7 @@ Result<std::string> write_transaction(const ObjectStore& store, const StorePath&
 }
 
 Result<Transaction> read_transaction(const ObjectStore& store, const StorePath& base, std::string_view file_name) {
-  return decode_transaction(TRY(store.client().get(transaction_path(base, file_name))));
+  return decode_transaction(TRY(store.read(transaction_path(base, file_name))));
 }
 
 }  // namespace tamber
