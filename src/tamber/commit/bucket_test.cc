@@ -243,6 +243,22 @@ TEST_P(InBucket, ARestoreThatBrokeOffKeepsNoOtherFiles) {
   EXPECT_EQ(contents(table.checkout(1).value()), "a.tamber");
 }
 
+TEST_P(InBucket, ARestoreThatCleanupCannotReadKeepsItsFiles) {
+  auto table = create("a.tamber").value();
+  for (std::string name : {"b.tamber", "c.tamber"})
+    table = commit(table, {table.version(), op::Overwrite{{new_rows(table, name)}, schema_of({0, 1})}}).value();
+  for (uint64_t version : {1, 2}) make_older(version);
+  bucket_->age_of_all = 1h;
+  bucket_->before({"put", "t/_versions/4", [&] {
+                     for (auto call : {"get", "head"})
+                       bucket_->before({call, "t/_transactions/3-", {}, Error(kStoreBusy, "t", "come again")});
+                     EXPECT_FALSE(cleanup_old_versions(table, {.older_than = 0s}));
+                   }});
+  EXPECT_EQ(contents(commit(table, {3, op::Restore{1}}).value()), "a.tamber");
+  EXPECT_EQ(missing(), std::vector<std::string>());
+  EXPECT_EQ(table.versions()->size(), 4u);
+}
+
 // The versions after it may be gone, so that only a listing shows the newest.
 TEST_P(InBucket, AVersionThatWasLeftForItsTagIsNotTakenForTheNewest) {
   auto known = create("a").value(), table = known;

@@ -244,19 +244,21 @@ class Cleanup {
 
   // Without locks, others may have tagged a version while it was removed, or begun to restore it. Both first write the
   // tag or transaction, and then check that the version exists. So such versions are put back before their files are
-  // removed.
+  // removed. If that can't be found out, all are put back.
   Result<> put_back(const std::vector<ManifestLocation>& removed, const std::vector<Buffer>& manifests,
                     RemovalStats& stats) {
     tagged_ = TRY(Tags(dataset_).list());
-    std::set<uint64_t> restored = TRY(versions_in_restores());
+    auto restored = versions_in_restores();
     std::vector<ManifestLocation> back;
     for (size_t i = 0; i < removed.size(); ++i) {
-      if (manifests[i].empty() || !(is_tagged(removed[i].version) || restored.contains(removed[i].version))) continue;
+      bool wanted = is_tagged(removed[i].version) || !restored || restored->contains(removed[i].version);
+      if (manifests[i].empty() || !wanted) continue;
       TRY(store_.put(removed[i].path, manifests[i]));
       stats.bytes_removed -= removed[i].size.value_or(0);
       --stats.old_versions;
       back.push_back(removed[i]);
     }
+    TRY(std::move(restored));
     return look_at(back);
   }
 
@@ -269,6 +271,9 @@ class Cleanup {
     });
     auto versions = TRY(load_all(running.size(), store_.traits().at_once, [&](size_t i) -> Result<uint64_t> {
       auto transaction = read_transaction(store_, dataset_.base(), running[i]);
+      if (!transaction &&
+          (transaction.error().is(kStoreBusy) || transaction.error().kind().domain == ErrorDomain::System))
+        return std::unexpected(std::move(transaction).error());
       auto* restore = transaction ? std::get_if<op::Restore>(&transaction->operation) : nullptr;
       return restore ? restore->version : 0;
     }));
