@@ -350,6 +350,29 @@ TEST_P(InBucket, AnAddDoesNotGoToATableThatTookThePlaceOfItsOwnMeanwhile) {
   EXPECT_EQ(missing(), std::vector<std::string>());
 }
 
+// Without new data files, less tells of the drop.
+TEST_P(InBucket, ADeleteLeavesATableAloneThatTookThePlaceOfItsOwn) {
+  const std::pair<std::string_view, std::string> kMoments[] = {
+      {"put", "t/_transactions"}, {"put", "t/_versions/2"}, {"read", manifest(2)}};
+  for (auto& [call, path] : kMoments) {
+    SCOPED_TRACE(path);
+    bool others_add = call == "read";
+    auto table = create("a").value();
+    EXPECT_TRUE(!others_add || append(table, "b"));
+    auto replace = [&] {
+      std::this_thread::sleep_for(100ms);  // until the delete has seen the table
+      EXPECT_TRUE(drop());
+      auto other = create_again("c");
+      EXPECT_TRUE(other && (!others_add || append(*other, "d")));
+    };
+    // In a thread of its own, because a delete that fails cancels this one.
+    bucket_->before({call, path, [&] { std::jthread(replace).join(); }});
+    EXPECT_FALSE(commit(table, {1, op::Delete{.deleted_fragment_ids = {0}}}));
+    EXPECT_EQ(contents(open().value()), others_add ? "c d" : "c");
+    ASSERT_TRUE(drop());
+  }
+}
+
 // Each round trip may cost a writer the next version number.
 TEST_P(InBucket, AWriteIsCheckedWhileTransactionsAreRead) {
   auto table = create("a").value();

@@ -136,6 +136,8 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
       if (!first) first = fragment.path_of(file);
     }
   }
+  // A version without rows has no data files, but a transaction file.
+  if (!old_file && !new_file) new_file = transaction_path(next.base(), *next.manifest()->transaction_file);
   return is_gone(old_file) || is_gone(new_file);
 }
 
@@ -423,8 +425,13 @@ Result<Dataset> Commit::attempt() {
     writing.emplace(jobs(), [this, place = newest_.place()] {
       return write_transaction(*place->store, place->base, rebase_.transaction);
     });
+  const Dataset known = newest_;
   if (auto done = TRY(look())) return *std::move(done);
   Next next = TRY(prepare(std::move(writing), held != nullptr));
+  // In a longer time, another table may have taken this one's place. lacks_files() doesn't see that if the transaction
+  // file was written later, or if versions of the other table were read.
+  if (newest_.store()->traits().remote && platform::BootClock::now() - looked >= Versions::kQuickCommit)
+    TRY(known.check_not_dropped());
   return publish(std::move(next), std::move(held), looked, turn);
 }
 
