@@ -1,6 +1,8 @@
 #include "platform/base/environment.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -59,8 +61,13 @@ uint64_t environment_number(std::string_view name, uint64_t default_value, uint6
   if (!value) return default_value;
   auto number = parse_integer<uint64_t>(*value);
   if (number && *number >= min && *number <= max) return *number;
-  log_warning(log_target::kEnvironment, "{} is set to '{}', which is not a usable number; using {}", name, *value,
-              default_value);
+  // Only once: each query reads some settings again.
+  static std::mutex mutex;
+  static auto* reported = new std::set<std::string>;  // threads may still run at the exit
+  std::lock_guard lock(mutex);
+  if (reported->emplace(name).second)
+    log_warning(log_target::kEnvironment, "{} is set to '{}', which is not a usable number, and is ignored", name,
+                *value);
   return default_value;
 }
 

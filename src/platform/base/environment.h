@@ -26,7 +26,7 @@ std::vector<std::string> environment_lines();
 std::string temporary_directory();
 
 // An integer variable: decimal digits with an optional "+". If the value is invalid or outside of [min, max], logs a
-// warning and returns `default_value`.
+// warning, once for each variable, and returns `default_value`.
 uint64_t environment_number(std::string_view name, uint64_t default_value, uint64_t min = 0, uint64_t max = UINT64_MAX);
 
 // Changes a variable of the copy, and returns its old value. Only for tests (testing.h).

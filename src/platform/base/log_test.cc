@@ -38,6 +38,15 @@ TEST(LogDeathTest, WarnsOfRulesWithoutALevel) {
               "^[^\n]*TAMBER_LOG: ignoring 'nonsense'[^\n]*\n[^\n]*tamber::io: b\n$");
 }
 
+TEST(Log, HasOneWarningOfAVariableThatIsNoNumber) {
+  ScopedEnvironment size("TAMBER_CACHE_SIZE", "100M");
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(environment_number("TAMBER_CACHE_SIZE", 7), 7u);
+  std::string logged = testing::internal::GetCapturedStderr();
+  EXPECT_TRUE(logged.contains("TAMBER_CACHE_SIZE is set to '100M'")) << logged;
+  EXPECT_EQ(std::ranges::count(logged, '\n'), 1) << logged;
+}
+
 TEST(Log, TimesAreInUtc) {
   auto hour = [] { return fmt::format("{:%Y-%m-%dT%H}", fmt::gmtime(std::time(nullptr))); };
   ::setenv("TZ", "Asia/Tokyo", 1);
