@@ -31,7 +31,7 @@ test('old versions go when they are told to, and take their files along', async 
   assert.ok(result.metrics.bytesRemoved > 1000);
   assert.equal(files(), 3);
   assert.deepEqual(await search(result.newTable), [{ id: 2 }, { id: 3 }, { id: 4 }]);
-  assert.deepEqual(await cleanUp(table, NaN, true, true), { bytesRemoved: 0, oldVersions: 0 });
+  assert.deepEqual(await cleanUp(table, 0, true, true), { bytesRemoved: 0, oldVersions: 0 });
 
   // Versions that somebody named stay.
   const tags = path.join(folder, 'items.tamber', '_refs', 'tags');

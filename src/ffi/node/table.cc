@@ -81,7 +81,7 @@ Result<napi_value> table_search(Call& call) {
   napi_value query = TRY(call.object(0));
   db::SearchRequest request;
   if (auto limit = TRY(optional_property(env, query, "_limit", to_number))) {
-    if (*limit <= 0) return fail(kInternalFailure, "Limit must be a positive integer");
+    if (!(*limit > 0)) return fail(kInternalFailure, "Limit must be a positive integer");
     request.limit = saturated(*limit);
   }
   if (auto select = TRY(optional_property(env, query, "_select", to_array))) {
@@ -200,8 +200,9 @@ Result<napi_value> table_cleanup_old_versions(Call& call) {
   // Arguments of a wrong type are ignored.
   auto is = [&](size_t i, napi_valuetype type) { return i < call.count() && type_of(call.env(), call[i]) == type; };
   double minutes = is(0, napi_number) ? TRY(to_number(call.env(), call[0])) : 20'160;
-  if (std::isnan(minutes)) minutes = 0;
-  if (std::abs(std::trunc(minutes)) > 153'722'867'280'912.0) return fail(kInternalFailure, "the age is out of range");
+  // NaN is what Number() makes of a missing setting. Taken as 0, it would remove all old versions.
+  if (std::isnan(minutes) || std::abs(std::trunc(minutes)) > 153'722'867'280'912.0)
+    return fail(kInternalFailure, "the age is out of range");
   CleanupOptions options{.older_than = std::chrono::minutes(static_cast<int64_t>(minutes)),
                          .delete_unverified = is(1, napi_boolean) && TRY(call.flag(1)),
                          .error_if_tagged_old_versions = is(2, napi_boolean) && TRY(call.flag(2))};
