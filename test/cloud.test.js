@@ -305,6 +305,25 @@ test('a write reads nothing that its program knows', async (t) => {
   assert.strictEqual(await tamber.tableCountRows.call(table), 8);
 });
 
+test('each small file is fetched once', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const row = (id) => ({ id, word: `word ${id}` });
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', [row(0)]);
+  for (let id = 1; id < 100; ++id) await addRows(table, [row(id)]);
+  const check = async (query, found, files) => {
+    proxy.seen.length = 0;
+    assert.strictEqual((await search(table, query)).length, found);
+    assert.strictEqual(proxy.seen.filter(({ url }) => url.includes('/data/')).length, files);
+  };
+  proxy.delay = 100;
+  proxy.most = 0;
+  await check({ _filter: 'id >= 0', _select: ['id'] }, 100, 100);
+  assert.ok(proxy.most > 20, `${proxy.most} files at once`);
+  await check({ _filter: "word = 'word 7'" }, 1, 0);
+  await addRows(table, [row(100)]);
+  await check({}, 101, 1);
+});
+
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {
   const { proxy, manifestStore, options, uri } = await startManifestStore(t);
   const database = await tamber.databaseNew(uri, options);

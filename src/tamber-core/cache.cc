@@ -109,6 +109,8 @@ void CacheStore::remove_all(std::string_view prefix) {
     state_->drop((next++)->second, dropped);
 }
 
+size_t CacheStore::capacity() const { return state_->capacity; }
+
 size_t CacheStore::entries() const {
   std::lock_guard lock(state_->mutex);
   return state_->entries.size();

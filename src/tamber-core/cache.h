@@ -22,6 +22,7 @@ class CacheStore {
   void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight);
   void remove_all(std::string_view prefix);
 
+  size_t capacity() const;
   size_t entries() const;
   size_t weight() const;
   uint64_t hits() const { return hits_; }

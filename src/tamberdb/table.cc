@@ -268,6 +268,7 @@ Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
   auto count = [&](const Dataset& dataset) -> Result<uint64_t> {
     Scanner scanner{TRY(describe_blobs(dataset))};
     if (filter) scanner.filter = *filter;
+    scanner.looks_seldom = true;
     return scanner.count();
   };
   return reported([&] { return read(count); });

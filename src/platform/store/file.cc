@@ -11,6 +11,7 @@
 #include <filesystem>
 
 #include "platform/base/environment.h"
+#include "platform/base/hash.h"
 #include "platform/store/client.h"
 
 namespace tamber::platform {
@@ -23,6 +24,14 @@ Error file_error(const StorePath& path, std::string_view tried, int code, std::s
                           : code == EACCES || code == EPERM || code == EROFS ? kPermissionDenied
                                                                              : kStoreError;
   return Error(kind, file_name(path), std::move(message), where);
+}
+
+std::optional<uint64_t> file_stamp(const StorePath& path) {
+  struct stat info;
+  if (::stat(file_name(path).c_str(), &info) != 0) return std::nullopt;
+  // The time of the last change (ctime): a backup may restore the time of the last write.
+  uint64_t changed = static_cast<uint64_t>(info.st_ctim.tv_sec) * 1'000'000'000 + info.st_ctim.tv_nsec;
+  return Hasher().combine(changed, info.st_ino);
 }
 
 Descriptor::~Descriptor() {

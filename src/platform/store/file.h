@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -13,6 +14,9 @@ namespace tamber::platform {
 // Converts errno (`code`) of a failed system call to an error; `tried` says what was attempted.
 Error file_error(const StorePath& path, std::string_view tried, int code,
                  std::source_location where = std::source_location::current());
+
+// Differs after a file was changed, or replaced by another one of its name. nullopt if there is none.
+std::optional<uint64_t> file_stamp(const StorePath& path);
 
 // RAII owner of a file descriptor.
 class Descriptor {

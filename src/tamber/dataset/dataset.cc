@@ -54,6 +54,9 @@ void forget_replaced(const Dataset& old, const Dataset& now) {
     while (next != fragments.end() && next->id < before.id) ++next;
     bool still_exists = next != fragments.end() && next->id == before.id;
     if (still_exists && *next == before) continue;
+    auto is_neighbour = [&](const Fragment& one) { return one.id / kJoinedFragments == before.id / kJoinedFragments; };
+    if ((next == fragments.end() || !is_neighbour(*next)) && (next == fragments.begin() || !is_neighbour(next[-1])))
+      cache.clear(joined_key(before.id));
     for (const DataFile& file : before.files)
       if (!still_exists || !std::ranges::count(next->files, file.path, &DataFile::path))
         cache.clear(data_file_path(now.base(), file.path).text());
@@ -179,7 +182,7 @@ Result<std::vector<VersionInfo>> Dataset::versions() const {
 std::vector<FileFragment> Dataset::fragments() const {
   std::vector<FileFragment> fragments;
   fragments.reserve(manifest()->fragments->size());
-  for (size_t i = 0; i < manifest()->fragments->size(); ++i) fragments.emplace_back(*this, i);
+  for (size_t i = 0; i < manifest()->fragments->size(); ++i) fragments.emplace_back(*this, manifest()->fragments, i);
   return fragments;
 }
 
@@ -189,7 +192,7 @@ std::optional<FileFragment> Dataset::fragment(uint64_t id) const {
   // Sorted by id, unless another program wrote them in a different order.
   if (found == fragments.end() || found->id != id) found = std::ranges::find(fragments, id, &Fragment::id);
   if (found == fragments.end()) return std::nullopt;
-  return FileFragment(*this, found - fragments.begin());
+  return FileFragment(*this, manifest()->fragments, found - fragments.begin());
 }
 
 Result<uint64_t> Dataset::count_rows() const {

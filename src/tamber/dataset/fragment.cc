@@ -21,6 +21,13 @@ std::string deletions_key(const Fragment& fragment) {
   return fmt::format("deletion/{}/{}/{}", fragment.id, file.read_version, file.id);
 }
 
+uint64_t small_file_size(const Dataset& dataset) {
+  constexpr uint64_t kMost = 32 << 10, kShare = 4;
+  return std::min(kMost, dataset.cache().store().capacity() / kShare / (dataset.manifest()->fragments->size() + 1));
+}
+
+std::string joined_key(uint64_t fragment_id) { return fmt::format("joined/{}/", fragment_id / kJoinedFragments); }
+
 Result<std::vector<std::shared_ptr<const DeletionVector>>> FileFragment::deletions_of(
     std::span<const FileFragment> fragments) {
   using Found = std::optional<std::shared_ptr<const DeletionVector>>;

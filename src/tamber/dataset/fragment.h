@@ -14,6 +14,7 @@ struct FragmentReadOptions {
   bool with_row_address = false;  // column _rowaddr, behind it
   // Includes deleted rows, with null as id and address, so that positions in the batch match those in the fragment.
   bool keep_deleted = false;
+  bool fresh = false;                           // fetches small files of a bucket again, though the cache has them
   std::optional<ScanScheduler> scheduler = {};  // shared by all files of a scan; a new one if not given
   uint64_t priority = 0;                        // lower values are read first
 };
@@ -79,13 +80,20 @@ struct FragmentStatistics {
 // The cache key of a fragment's deletion vector. The fragment must have a deletion file.
 std::string deletions_key(const Fragment& fragment);
 
+// Small data files, in bytes: the cache keeps their rows (tamber/read/joined_rows.h), and in buckets the files. So if a
+// version has very many fragments, its limit is lower, and most of the cache is left to others.
+uint64_t small_file_size(const Dataset& dataset);
+// Rows of small fragments are kept together if the ids differ only in the remainder.
+inline constexpr uint64_t kJoinedFragments = 32;
+// The beginning of the cache keys for such rows.
+std::string joined_key(uint64_t fragment_id);
+
 // A fragment of a table's version. A value, cheap to copy.
 class FileFragment {
  public:
-  // `position` in the version's list of fragments.
-  FileFragment(Dataset dataset, size_t position)
-      : dataset_(std::move(dataset)),
-        record_(dataset_.manifest()->fragments, &(*dataset_.manifest()->fragments)[position]) {}
+  // `position` in the list, which may be that of the version.
+  FileFragment(Dataset dataset, const FragmentList& list, size_t position)
+      : dataset_(std::move(dataset)), record_(list, &(*list)[position]) {}
   // A fragment that is not committed yet. Its files are in the table's folder.
   FileFragment(Dataset dataset, Fragment record)
       : dataset_(std::move(dataset)), record_(std::make_shared<const Fragment>(std::move(record))) {}

@@ -17,6 +17,26 @@ struct OpenFile {
   FileProjection projection;
 };
 
+// A small file of a bucket, which stays in memory.
+struct KeptFile {
+  ReaderPtr reader;
+};
+size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->size(); }
+
+Result<ReaderPtr> open_object(const FileFragment& fragment, const DataFile& file, const StorePath& path, bool fresh) {
+  const Dataset& dataset = fragment.dataset();
+  const StoreTraits& store = dataset.store()->traits();
+  // Columns that were added or replaced one by one are in many files, which can't all stay open.
+  if (store.on_disk() && fragment.record().files.size() > files_per_fragment(store))
+    return open_for_long(dataset.store(), path);
+  if (store.remote && !fresh)
+    if (auto kept = dataset.cache().get<KeptFile>(path.text())) return kept->reader;
+  ReaderPtr reader = TRY(dataset.store()->open(path, file.size.get()));
+  if (store.remote && reader->resident() && reader->size() <= small_file_size(dataset))
+    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(reader));
+  return reader;
+}
+
 // The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
 // structs are stored as a whole, without entries for their members.
 std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
@@ -61,7 +81,7 @@ bool is_statistics(const Field& column, const DataType& type) {
 
 // nullopt, without opening the file, if it has none of the columns.
 Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const DataFile& file, const Schema& projection,
-                                          const ScanScheduler& scheduler, uint64_t priority) {
+                                          const ScanScheduler& scheduler, uint64_t priority, bool fresh = false) {
   const Dataset& dataset = fragment.dataset();
   const FileFormat& format = *TRY(find_format(TRY(file_version(file.version))));
   Schema stored{stored_fields(dataset.schema()->fields, {file.fields.begin(), file.fields.end()}, format), {}};
@@ -69,11 +89,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   if (wanted.fields.empty()) return std::nullopt;
 
   StorePath path = fragment.path_of(file);
-  // Columns that were added or replaced one by one are in many files, which can't all stay open.
-  const StoreTraits& store = dataset.store()->traits();
-  bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
-  FileScheduler scheduled = many ? scheduler.schedule(TRY(open_for_long(dataset.store(), path)), priority)
-                                 : TRY(scheduler.open(path, priority, file.size.get()));
+  FileScheduler scheduled = scheduler.schedule(TRY(open_object(fragment, file, path, fresh)), priority);
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
     metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
@@ -222,7 +238,7 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   state.priority = options.priority;
   ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());
   for (auto& file : record_->files)
-    if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority)))
+    if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority, options.fresh)))
       state.files.push_back(std::move(*opened));
   if (auto missing = missing_columns(projection, state.files)) state.missing = missing->to_arrow();
   state.null_structs = TRY(dataset_.file_format())->has_null_structs;

@@ -74,8 +74,8 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
 
 Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, FragmentReadOptions options) const {
   if (!rest_.fields.empty() && is_fetched_whole(fragment)) {
-    options.with_row_id = first_id_ || with_row_id_;
-    options.with_row_address = first_address_ || with_row_address_;
+    options.with_row_id = with_row_id();
+    options.with_row_address = with_row_address();
     return Readers{TRY(fragment.open(all_, options)), {}};
   }
   options.with_row_id = first_id_;
@@ -88,13 +88,15 @@ Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, Fragmen
   return readers;
 }
 
+Result<RecordBatch> RowFilter::find_in(const RecordBatch& batch) const {
+  Bitmap keep = TRY(select(*condition_, TRY(project(batch, *tested_))));
+  RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), keep));
+  return RecordBatch{schema_, matching_rows.num_rows, std::move(matching_rows.columns)};
+}
+
 Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection& rows,
                                     const std::optional<FragmentReader>& rest) const {
-  if (!rest && !rest_.fields.empty()) {  // one reader for all columns
-    Bitmap keep = TRY(select(*condition_, TRY(project(batch, *tested_))));
-    RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), keep));
-    return RecordBatch{schema_, matching_rows.num_rows, std::move(matching_rows.columns)};
-  }
+  if (!rest && !rest_.fields.empty()) return find_in(batch);  // one reader for all columns
   Bitmap keep = TRY(select(*condition_, batch));
   RecordBatch matching_rows{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
   if (matching_rows.num_rows == 0) return make_empty(schema_);

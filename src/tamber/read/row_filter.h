@@ -26,6 +26,12 @@ class RowFilter {
   Result<RecordBatch> find(const RecordBatch& batch, const RowSelection& rows,
                            const std::optional<FragmentReader>& rest) const;
 
+  // The same for a batch with all columns(), _rowid and _rowaddr, of small fragments.
+  Result<RecordBatch> find_in(const RecordBatch& batch) const;
+  const Schema& columns() const { return all_; }
+  bool with_row_id() const { return first_id_ || with_row_id_; }
+  bool with_row_address() const { return first_address_ || with_row_address_; }
+
   // A good number of rows for a batch.
   uint32_t batch_size(bool remote) const;
   std::string display() const { return condition_->display(); }

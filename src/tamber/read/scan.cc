@@ -8,7 +8,7 @@
 #include "tamber-core/projection.h"
 #include "tamber-io/open_files.h"
 #include "tamber-table/paths.h"
-#include "tamber/dataset/fragment.h"
+#include "tamber/read/joined_rows.h"
 #include "tamber/read/row_filter.h"
 #include "tamber/read/zone_maps.h"
 
@@ -35,8 +35,9 @@ struct Part {
 
 struct OpenPart {
   const Part* part;
-  RowFilter::Readers readers;
+  RowFilter::Readers readers = {};
   std::optional<std::vector<RowRange>> pruned = {};  // rows that may pass the filter, according to zone maps
+  std::span<Part> joined = {};                       // not opened yet: this part and the next ones, read as one batch
 };
 
 // The wanted rows of an open fragment.
@@ -62,13 +63,12 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   std::vector<Part> parts;
   uint64_t skip = options.rows ? options.rows->begin : 0,
            remaining_rows = options.rows ? options.rows->size() : UINT64_MAX;
-  for (const Fragment& record : *options.fragments) {
-    if (remaining_rows == 0) break;
-    Part part{FileFragment(dataset, record)};
+  for (size_t i = 0; i < options.fragments->size() && remaining_rows > 0; ++i) {
+    Part part{FileFragment(dataset, options.fragments, i)};
     auto rows = part.fragment.recorded_rows();
     if (rows == 0 && !options.keep_deleted) continue;
     if (options.found) {
-      auto fragment = static_cast<uint32_t>(record.id);
+      auto fragment = static_cast<uint32_t>(part.fragment.id());
       part.found = options.found->rows.find(fragment);
       // A scan without any output column still needs the filter's columns, to count the rows.
       part.exact = options.found->exact.contains(fragment) &&
@@ -94,6 +94,20 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   return parts;
 }
 
+// Whether all rows of a fragment are wanted, and they are so few that they should be joined with their neighbours. Only
+// recorded sizes count, since the files are opened later.
+bool is_small(const Part& part, uint64_t max_rows, uint64_t max_bytes) {
+  bool whole = !part.live_rows && !part.exact && (!part.found || part.found->is_all());
+  const Fragment& record = part.fragment.record();
+  if (!whole || !part.fragment.recorded_rows() || *record.physical_rows > max_rows) return false;
+  for (const DataFile& file : record.files) {
+    uint64_t bytes = file.size.get().value_or(UINT64_MAX);
+    if (bytes > max_bytes) return false;
+    max_bytes -= bytes;
+  }
+  return true;
+}
+
 // Estimated bytes of a row: the sum of all columns, and the widest one.
 struct RowWidth {
   uint64_t sum = 0;
@@ -112,8 +126,10 @@ RowWidth row_width(const Schema& schema) {
 
 class ScanTasks final : public BatchTasks {
  public:
-  ScanTasks(Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter, TaskContext context)
-      : dataset_(std::move(dataset)),
+  ScanTasks(ArrowSchemaPtr schema, Dataset dataset, ScanOptions options, std::shared_ptr<const RowFilter> filter,
+            TaskContext context)
+      : schema_(std::move(schema)),
+        dataset_(std::move(dataset)),
         options_(std::move(options)),
         filter_(std::move(filter)),
         context_(std::move(context)) {}
@@ -141,6 +157,7 @@ class ScanTasks final : public BatchTasks {
         if (auto batch = read_->next()) return read_batch(*std::move(batch));
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
+      if (!part->joined.empty()) return read_joined(part->joined);
       reader_ = std::move(part->readers.first);
       if (reader_->physical_rows() == 0) continue;  // some writers create empty fragments
       rest_ = std::move(part->readers.rest);
@@ -165,6 +182,63 @@ class ScanTasks final : public BatchTasks {
                          });
   }
 
+  // One task reads many small fragments: a thread switch takes as long as opening a file.
+  BatchWork read_joined(std::span<Part> parts) {
+    std::vector<FileFragment> fragments;
+    for (Part& part : parts) fragments.push_back(std::move(part.fragment));
+    return [schema = schema_, joined = joined_, filter = filter_, options = options_, context = context_,
+            fragments = std::move(fragments)]() mutable -> Result<BatchStep> {
+      auto rows = joined->read(fragments);
+      if (rows && filter) rows = filter->find_in(*rows);
+      if (rows) return *std::move(rows);
+      // Read one fragment after the other: there may be rows before the error, and a limit.
+      auto records = std::make_shared<std::vector<Fragment>>();
+      for (const FileFragment& fragment : fragments) records->push_back(fragment.record());
+      options.fragments = std::move(records);
+      options.rows.reset();
+      options.found = nullptr;
+      options.use_indexes = false;
+      options.fresh = true;
+      auto tasks = std::make_shared<ScanTasks>(std::move(schema), fragments[0].dataset(), std::move(options),
+                                               std::move(filter), std::move(context));
+      tasks->ahead_ = 1;  // other groups are read at the same time, and a process may open few files
+      return run_in_turn(std::move(tasks))();
+    };
+  }
+
+  // Runs all tasks as one, one after the other.
+  static BatchWork run_in_turn(std::shared_ptr<ScanTasks> tasks, BatchWork work = {}) {
+    return [tasks = std::move(tasks), work = std::move(work)]() mutable -> Result<BatchStep> {
+      if (!work) {
+        auto next = TRY(tasks->next());
+        if (!next) return make_empty(tasks->schema_);
+        work = *std::move(next);
+      }
+      BatchStep step = TRY(work());
+      step.rest = run_in_turn(std::move(tasks), std::move(step.rest));
+      return step;
+    };
+  }
+
+  // The parts from the next one on that are read as one batch.
+  std::span<Part> next_joined() {
+    size_t end = at_;
+    uint64_t group = parts_[at_].fragment.id() / kJoinedFragments;
+    while (end < parts_.size() && parts_[end].fragment.id() / kJoinedFragments == group &&
+           is_small(parts_[end], max_joined_rows_, max_joined_bytes_))
+      ++end;
+    if (end - at_ < 2) return {};
+    if (!joined_) {
+      FragmentReadOptions read{.with_row_id = filter_ ? filter_->with_row_id() : options_.with_row_id,
+                               .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
+                               .keep_deleted = options_.keep_deleted,
+                               .scheduler = scheduler_};
+      joined_ = std::make_shared<const JoinedReader>(dataset_, filter_ ? filter_->columns() : *options_.projection,
+                                                     read, options_.looks_seldom);
+    }
+    return joined_->can_join(parts_[at_].fragment) ? std::span(parts_).subspan(at_, end - at_) : std::span<Part>();
+  }
+
   BatchLimit batch_limit() const {
     RowSizes sizes;
     sizes.add(reader_->row_sizes(), options_.batch_size ? 1 : kRelaxed);
@@ -181,13 +255,21 @@ class ScanTasks final : public BatchTasks {
         options_.found = std::make_shared<const CandidateRows>(*std::move(found));
     }
     parts_ = TRY(select_parts(dataset_, options_));
-    size_t ahead = kFragmentsAhead.value_or(fragments_ahead(dataset_.store()->traits()));
-    opening_.emplace(ahead, [this]() -> Result<std::optional<Task<OpenPart>>> {
+    if (!options_.fresh) {
+      max_joined_rows_ = options_.batch_size.value_or(*options_.max_batch_size) / kJoinedFragments;
+      max_joined_bytes_ = small_file_size(dataset_);
+    }
+    opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       const Part& part = parts_[at_];
+      if (auto joined = next_joined(); !joined.empty()) {
+        at_ += joined.size();
+        return Task<OpenPart>::ready(OpenPart{.part = &part, .joined = joined});
+      }
       FragmentReadOptions read{.with_row_id = options_.with_row_id,
                                .with_row_address = options_.with_row_address,
                                .keep_deleted = options_.keep_deleted,
+                               .fresh = options_.fresh,
                                .scheduler = scheduler_,
                                .priority = at_++};
       return Task<OpenPart>(jobs(), [this, &part, read]() -> Result<OpenPart> {
@@ -202,6 +284,7 @@ class ScanTasks final : public BatchTasks {
     return {};
   }
 
+  ArrowSchemaPtr schema_;
   Dataset dataset_;
   ScanOptions options_;
   std::shared_ptr<const RowFilter> filter_;
@@ -209,7 +292,11 @@ class ScanTasks final : public BatchTasks {
   std::optional<ScanScheduler> scheduler_;
   std::vector<Part> parts_;
   size_t at_ = 0;
+  size_t ahead_ = kFragmentsAhead.value_or(fragments_ahead(dataset_.store()->traits()));
   std::optional<LookAhead<OpenPart>> opening_;
+  // Small fragments.
+  uint64_t max_joined_rows_ = 0, max_joined_bytes_ = 0;
+  std::shared_ptr<const JoinedReader> joined_;
   // The current fragment.
   std::optional<FragmentReader> reader_, rest_;
   std::shared_ptr<const RowFilter> tested_;  // null: all rows are wanted
@@ -241,7 +328,7 @@ class ScanNode final : public PlanNode {
     return run_parallel(schema_, TRY(tasks(context)));
   }
   Result<BatchTasksPtr> tasks(const TaskContext& context) const override {
-    return std::make_unique<ScanTasks>(dataset_, options_, filter_, context);
+    return std::make_unique<ScanTasks>(schema_, dataset_, options_, filter_, context);
   }
 
  private:

@@ -3,20 +3,28 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <numeric>
+#include <thread>
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
 #include "platform/base/testing.h"
+#include "platform/store/file.h"
 #include "platform/store/testing.h"
 #include "tamber-core/row_ids.h"
+#include "tamber/dataset/fragment.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/take.h"
+#include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
 
 namespace tamber {
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int kRows = 10'000;
@@ -111,10 +119,143 @@ TEST(Scanner, FetchesSmallRemoteFilesOnce) {
         scanner.with_row_id = scanner.with_row_address = with_row_id;
         std::string expected = read(scanner).rows;
         scanner.dataset = remote;
+        remote.cache().clear();
         store->reads = 0;
         EXPECT_EQ(read(scanner).rows, expected) << filter << ", " << names[0];
         EXPECT_EQ(store->reads, kFragments) << filter << ", " << names[0];
       }
+}
+
+// Rows of small fragments stay in the cache. They must not be taken for those of another version or other columns.
+TEST(Scanner, SeesEachChangeOfSmallFragments) {
+  auto columns = schema({field("id", int32()), field("x", int32())});
+  auto add = [&](const Dataset* table, int first, const InsertOptions& options) {
+    std::string rows;
+    for (int id = first; id < first + 10; ++id)
+      rows += fmt::format(R"({}{{"id":{},"x":{}}})", id == first ? "[" : ",", id, id % 7);
+    auto stream = stream_of(columns, {parse_batch(columns, rows + "]").value()});
+    return table ? insert(*table, *stream, options).value() : insert("memory:///changes", *stream, options).value();
+  };
+  using Change = std::function<Result<Dataset>(const Dataset&)>;
+  const std::vector<Change> changes = {
+      [&](const Dataset& table) { return add(&table, 40, {.mode = WriteMode::Append}); },
+      [](const Dataset& table) { return delete_rows(table, "id = 11"); },
+      [](const Dataset& table) { return delete_rows(table, "id = 12"); },
+      // Another column of the same name and type, without a change of any fragment.
+      [&](const Dataset& table) {
+        return add_columns(drop_columns(table, {{"x"}}).value(), *schema({columns->fields[1]}));
+      },
+      [](const Dataset& table) {
+        return add_columns(drop_columns(table, {{"x"}}).value(), {{{"x", "id + 1"}}});
+      },
+      [](const Dataset& table) { return alter_columns(table, {{{.path = "x", .new_name = "y"}}}); },
+      [](const Dataset& table) { return alter_columns(table, {{{.path = "y", .type = int64()}}}); },
+      [](const Dataset& table) { return delete_rows(table, "id >= 10 AND id < 20"); },
+  };
+  for (bool stable_row_ids : {false, true}) {
+    Dataset before = add(nullptr, 0, {.mode = WriteMode::Overwrite, .stable_row_ids = stable_row_ids});
+    for (int first : {10, 20, 30}) before = add(&before, first, {.mode = WriteMode::Append});
+    std::vector<Scanner> scanners;
+    for (const char* filter : {"true", "id % 3 = 0", "_rowid % 2 = 0", "_rowaddr % 2 = 1"})
+      for (int choice = 0; choice < 5; ++choice) {
+        Scanner& scanner = scanners.emplace_back(before, std::nullopt, filter);
+        if (choice == 1) scanner.columns = {"id"};
+        scanner.with_row_id = choice >= 2;
+        scanner.with_row_address = choice == 3;
+        scanner.include_deleted_rows = choice == 4;
+      }
+    auto read_all = [&](const Dataset& table, bool forget) {
+      std::vector<std::string> found;
+      for (Scanner scanner : scanners) {
+        scanner.dataset = table;
+        if (forget) table.cache().clear();
+        found.push_back(read(scanner).rows);
+      }
+      return found;
+    };
+    for (const Change& change : changes) {
+      Dataset after = change(before).value();
+      auto expected = read_all(after, true);
+      read_all(before, false);
+      EXPECT_EQ(read_all(after, false), expected) << "change " << &change - changes.data();
+      before = after;
+    }
+  }
+}
+
+// The first writers didn't name themselves, and counted wrongly.
+TEST(Scanner, CountsRowsOfSmallFragmentsItself) {
+  auto columns = schema({field("id", int32())});
+  std::optional<Dataset> table;
+  for (int part = 0; part < 3; ++part) {
+    auto stream = stream_of(columns, {parse_batch(columns, R"([{"id":1},{"id":2},{"id":3}])").value()});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///counts", *stream, {}).value();
+  }
+  for (uint64_t count : {2, 4}) {
+    Manifest manifest = *table->manifest();
+    manifest.writer_version.reset();
+    auto fragments = *manifest.fragments;
+    for (Fragment& fragment : fragments) fragment.physical_rows = count;
+    manifest.fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments));
+    Dataset old(table->place(), {std::make_shared<const Manifest>(manifest), table->indices(), table->location()});
+    EXPECT_EQ(read({old, std::nullopt, "id > 1"}).rows, R"([{"id":2},{"id":3},{"id":2},{"id":3},{"id":2},{"id":3}])");
+  }
+}
+
+// A damaged file is restored from a backup, or it is gone.
+TEST(Scanner, SeesWhenSmallFilesChange) {
+  auto columns = schema({field("word", utf8())});
+  auto folder = platform::TemporaryDirectory::create().value();
+  std::optional<Dataset> table;
+  for (const char* word : {"apple", "pear", "plum"}) {
+    auto stream = stream_of(columns, {parse_batch(columns, fmt::format(R"([{{"word":"{}"}}])", word)).value()});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert(file_name(folder.path().child("words")), *stream, {}).value();
+  }
+  std::string name = file_name(table->fragments()[1].path_of(table->fragments()[1].record().files[0]));
+  std::ifstream file(name);
+  std::string bytes(std::istreambuf_iterator<char>(file), {}), damaged = bytes;
+  damaged.replace(damaged.find("pear"), 4, "bear");
+  auto written = std::filesystem::last_write_time(name);
+  auto read_with = [&](const std::string& content) {
+    std::ofstream(name) << content;
+    std::filesystem::last_write_time(name, written);
+    std::this_thread::sleep_for(20ms);  // more than a tick of the file system's clock
+    return read({*table}).rows;
+  };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(read_with(damaged), R"([{"word":"apple"},{"word":"bear"},{"word":"plum"}])");
+    EXPECT_EQ(read_with(bytes), R"([{"word":"apple"},{"word":"pear"},{"word":"plum"}])");
+  }
+  std::filesystem::remove(name);
+  Scanner all{*table}, first{*table, std::nullopt, "word > 'a'"};
+  EXPECT_TRUE(collect(*all.stream().value()).error().is(kNotFound));
+  first.limit = 1;
+  EXPECT_EQ(read(first).rows, R"([{"word":"apple"}])");
+}
+
+// Small in a file, but not in memory.
+TEST(Scanner, ReadsRepeatedTextsOnlyWhereTheyAreWanted) {
+  auto columns = schema({field("id", int32()), field("text", utf8())});
+  std::optional<Dataset> table;
+  for (int part = 0; part < 20; ++part) {
+    FixedBuilder<int32_t> ids(int32());
+    BytesBuilder<int32_t> texts(utf8());
+    for (int id = part * 200; id < (part + 1) * 200; ++id) {
+      ids.append(id);
+      EXPECT_TRUE(texts.append(std::string(20'000, static_cast<char>('a' + part))));
+    }
+    auto stream = stream_of(columns, {{columns, 200, {std::move(ids).finish(), std::move(texts).finish()}}});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///repeated", *stream, {}).value();
+  }
+  ASSERT_LT(table->manifest()->fragments->at(0).files[0].size.get().value(), 64u << 10);
+  size_t before = table->cache().store().weight();
+  EXPECT_EQ(read({*table, std::nullopt, "id = 300"}).rows,
+            fmt::format(R"([{{"id":300,"text":"{}"}}])", std::string(20'000, 'b')));
+  EXPECT_LT(table->cache().store().weight(), before + (4 << 20));
+  EXPECT_EQ(Scanner({*table, std::nullopt, "text > 'b'"}).count().value(), 3800u);
 }
 
 // Documents, pictures: how long they are, their type doesn't tell.

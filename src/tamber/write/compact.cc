@@ -145,7 +145,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
   auto missing = TRY(missing_columns(dataset, task.fragments[0]));
   std::erase_if(stored.fields, [&](const Field& field) { return std::ranges::count(missing, field.id) > 0; });
   auto columns = std::make_shared<const Schema>(std::move(stored));
-  ScanOptions scan{.projection = columns, .fragments = old, .max_batch_size = options.batch_size};
+  ScanOptions scan{.projection = columns, .fragments = old, .max_batch_size = options.batch_size, .fresh = true};
   Progress rows(TRY(scan_fragments(dataset, std::move(scan))->execute({})), task, physical);
   FragmentLimits limits{.max_rows = options.target_rows_per_fragment,
                         .batch_rows = static_cast<uint32_t>(std::min<uint64_t>(options.max_rows_per_group, INT32_MAX))};
