@@ -84,7 +84,7 @@ std::string deletions_key(const Fragment& fragment);
 // version has very many fragments, its limit is lower, and most of the cache is left to others.
 uint64_t small_file_size(const Dataset& dataset);
 // Rows of small fragments are kept together if the ids differ only in the remainder.
-inline constexpr uint64_t kJoinedFragments = 32;
+inline constexpr uint64_t kJoinedFragments = 64;
 // The beginning of the cache keys for such rows.
 std::string joined_key(uint64_t fragment_id);
 

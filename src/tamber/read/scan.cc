@@ -61,6 +61,7 @@ RowSelection select_rows(const Part& part, const FragmentReader& reader) {
 // The fragments to read. Limit pushdown needs only the row counts in the manifest.
 Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions& options) {
   std::vector<Part> parts;
+  parts.reserve(options.fragments->size());
   uint64_t skip = options.rows ? options.rows->begin : 0,
            remaining_rows = options.rows ? options.rows->size() : UINT64_MAX;
   for (size_t i = 0; i < options.fragments->size() && remaining_rows > 0; ++i) {
@@ -169,6 +170,15 @@ class ScanTasks final : public BatchTasks {
   }
 
  private:
+  // What the tasks for small fragments share.
+  struct Joined {
+    JoinedReader reader;
+    ArrowSchemaPtr schema;
+    ScanOptions options;
+    std::shared_ptr<const RowFilter> filter;
+    TaskContext context;
+  };
+
   BatchWork read_batch(FileBatch batch) {
     uint64_t first = std::exchange(at_row_, at_row_ + batch.num_rows);
     return read_in_parts(batch.num_rows,
@@ -185,22 +195,23 @@ class ScanTasks final : public BatchTasks {
   // One task reads many small fragments: a thread switch takes as long as opening a file.
   BatchWork read_joined(std::span<Part> parts) {
     std::vector<FileFragment> fragments;
+    fragments.reserve(parts.size());
     for (Part& part : parts) fragments.push_back(std::move(part.fragment));
-    return [schema = schema_, joined = joined_, filter = filter_, options = options_, context = context_,
-            fragments = std::move(fragments)]() mutable -> Result<BatchStep> {
-      auto rows = joined->read(fragments);
-      if (rows && filter) rows = filter->find_in(*rows);
+    return [joined = joined_, fragments = std::move(fragments)]() -> Result<BatchStep> {
+      auto rows = joined->reader.read(fragments);
+      if (rows && joined->filter) rows = joined->filter->find_in(*rows);
       if (rows) return *std::move(rows);
       // Read one fragment after the other: there may be rows before the error, and a limit.
       auto records = std::make_shared<std::vector<Fragment>>();
       for (const FileFragment& fragment : fragments) records->push_back(fragment.record());
+      ScanOptions options = joined->options;
       options.fragments = std::move(records);
       options.rows.reset();
       options.found = nullptr;
       options.use_indexes = false;
       options.fresh = true;
-      auto tasks = std::make_shared<ScanTasks>(std::move(schema), fragments[0].dataset(), std::move(options),
-                                               std::move(filter), std::move(context));
+      auto tasks = std::make_shared<ScanTasks>(joined->schema, fragments[0].dataset(), std::move(options),
+                                               joined->filter, joined->context);
       tasks->ahead_ = 1;  // other groups are read at the same time, and a process may open few files
       return run_in_turn(std::move(tasks))();
     };
@@ -233,10 +244,11 @@ class ScanTasks final : public BatchTasks {
                                .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
                                .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_};
-      joined_ = std::make_shared<const JoinedReader>(dataset_, filter_ ? filter_->columns() : *options_.projection,
-                                                     read, options_.looks_seldom);
+      JoinedReader reader(dataset_, filter_ ? filter_->columns() : *options_.projection, read, options_.looks_seldom);
+      joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
     }
-    return joined_->can_join(parts_[at_].fragment) ? std::span(parts_).subspan(at_, end - at_) : std::span<Part>();
+    return joined_->reader.can_join(parts_[at_].fragment) ? std::span(parts_).subspan(at_, end - at_)
+                                                          : std::span<Part>();
   }
 
   BatchLimit batch_limit() const {
@@ -256,7 +268,7 @@ class ScanTasks final : public BatchTasks {
     }
     parts_ = TRY(select_parts(dataset_, options_));
     if (!options_.fresh) {
-      max_joined_rows_ = options_.batch_size.value_or(*options_.max_batch_size) / kJoinedFragments;
+      max_joined_rows_ = options_.batch_size.value_or(UINT32_MAX) / kJoinedFragments;
       max_joined_bytes_ = small_file_size(dataset_);
     }
     opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
@@ -296,7 +308,7 @@ class ScanTasks final : public BatchTasks {
   std::optional<LookAhead<OpenPart>> opening_;
   // Small fragments.
   uint64_t max_joined_rows_ = 0, max_joined_bytes_ = 0;
-  std::shared_ptr<const JoinedReader> joined_;
+  std::shared_ptr<const Joined> joined_;
   // The current fragment.
   std::optional<FragmentReader> reader_, rest_;
   std::shared_ptr<const RowFilter> tested_;  // null: all rows are wanted
