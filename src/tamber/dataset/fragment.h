@@ -83,6 +83,9 @@ std::string deletions_key(const Fragment& fragment);
 // Small data files, in bytes: the cache keeps their rows (tamber/read/joined_rows.h), and in buckets the files. So if a
 // version has very many fragments, its limit is lower, and most of the cache is left to others.
 uint64_t small_file_size(const Dataset& dataset);
+// What the cache keeps of a bucket's files is fetched again after this time: they may be gone, or a damaged one may
+// have been restored.
+inline constexpr std::chrono::minutes kKeepObjects(10);
 // Rows of small fragments are kept together if the ids differ only in the remainder.
 inline constexpr uint64_t kJoinedFragments = 64;
 // The beginning of the cache keys for such rows.

@@ -20,22 +20,9 @@ struct OpenFile {
 // A small file of a bucket, which stays in memory.
 struct KeptFile {
   ReaderPtr reader;
+  std::chrono::steady_clock::time_point fetched = std::chrono::steady_clock::now();
 };
 size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->size(); }
-
-Result<ReaderPtr> open_object(const FileFragment& fragment, const DataFile& file, const StorePath& path, bool fresh) {
-  const Dataset& dataset = fragment.dataset();
-  const StoreTraits& store = dataset.store()->traits();
-  // Columns that were added or replaced one by one are in many files, which can't all stay open.
-  if (store.on_disk() && fragment.record().files.size() > files_per_fragment(store))
-    return open_for_long(dataset.store(), path);
-  if (store.remote && !fresh)
-    if (auto kept = dataset.cache().get<KeptFile>(path.text())) return kept->reader;
-  ReaderPtr reader = TRY(dataset.store()->open(path, file.size.get()));
-  if (store.remote && reader->resident() && reader->size() <= small_file_size(dataset))
-    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(reader));
-  return reader;
-}
 
 // The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
 // structs are stored as a whole, without entries for their members.
@@ -89,12 +76,22 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   if (wanted.fields.empty()) return std::nullopt;
 
   StorePath path = fragment.path_of(file);
-  FileScheduler scheduled = scheduler.schedule(TRY(open_object(fragment, file, path, fresh)), priority);
+  const StoreTraits& store = dataset.store()->traits();
+  auto kept = store.remote && !fresh ? dataset.cache().get<KeptFile>(path.text()) : nullptr;
+  if (kept && std::chrono::steady_clock::now() - kept->fetched > kKeepObjects) kept = nullptr;
+  // Columns that were added or replaced one by one are in many files, which can't all stay open.
+  bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
+  ReaderPtr opened = kept   ? kept->reader
+                     : many ? TRY(open_for_long(dataset.store(), path))
+                            : TRY(dataset.store()->open(path, file.size.get()));
+  FileScheduler scheduled = scheduler.schedule(opened, priority);
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
     metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
+  if (store.remote && !kept && opened->resident() && opened->size() <= small_file_size(dataset))
+    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(std::move(opened)));
   if (format.records_columns && !metadata->format->records_columns)
     return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
   auto columns = TRY(columns_of(file, *metadata));

@@ -12,16 +12,19 @@
 namespace tamber {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 struct JoinedFragment {
   Fragment record;
   uint64_t files;  // stamp_of() them
+  Clock::time_point read = Clock::now();
   RowRange rows = {};
 };
 
 struct JoinedRows {
   std::vector<JoinedFragment> fragments = {};
   RecordBatch batch = {};                     // without a schema if the rows are too large to be joined
-  mutable std::atomic<uint64_t> checked = 0;  // moment() of the last scan that looked whether the files are the same
+  mutable std::atomic<uint64_t> checked = 0;  // moment() when the files were last found to be the same; 0: long ago
 };
 
 size_t memory_size(const JoinedRows& rows) {
@@ -30,8 +33,8 @@ size_t memory_size(const JoinedRows& rows) {
   return bytes;
 }
 
-// Differs after data files were changed, for example because a damaged one was restored; 0 if one is missing. Objects
-// in a bucket are not looked at, since that would cost a request for each.
+// Differs after data files were changed, for example because a damaged one was restored; 0 if one is missing, and for
+// other stores than disks.
 uint64_t stamp_of(const FileFragment& fragment) {
   uint64_t stamp = 0;
   if (!fragment.dataset().store()->traits().on_disk()) return stamp;
@@ -46,19 +49,19 @@ uint64_t stamp_of(const FileFragment& fragment) {
 // Differs after files were added, replaced or removed, and every tenth of a second. Looking at all files takes longer
 // than the rest of a scan.
 uint64_t moment(const Dataset& dataset) {
-  if (!dataset.store()->traits().on_disk()) return 0;
   using Tenths = std::chrono::duration<int64_t, std::deci>;
-  auto time = std::chrono::floor<Tenths>(std::chrono::steady_clock::now().time_since_epoch());
+  auto time = std::chrono::floor<Tenths>(Clock::now().time_since_epoch());
   return platform::Hasher().combine(platform::file_stamp(data_folder(dataset.base())).value_or(0), time.count());
 }
 
 }  // namespace
 
-JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom)
+JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom,
+                           size_t at_once)
     : projection_(std::move(projection)),
       options_(std::move(options)),
-      looks_seldom_(looks_seldom),
-      now_(moment(dataset)) {
+      at_once_(at_once),
+      now_(looks_seldom && dataset.store()->traits().on_disk() ? moment(dataset) : 0) {
   ArrowSchemaPtr stored = projection_.to_arrow();
   auto fields = stored->fields;
   if (options_.with_row_id) fields.push_back(row_id_field());
@@ -78,9 +81,11 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
   std::string key = joined_key(fragments[0].id()) + key_;
   auto known = dataset.cache().get<JoinedRows>(key);
   if (!known || !known->batch.schema || *known->batch.schema != *columns_) known = std::make_shared<const JoinedRows>();
-  bool checked = looks_seldom_ && known->checked == now_;
+  bool checked = now_ != 0 && known->checked == now_, remote = dataset.store()->traits().remote;
   auto is_same = [&](const JoinedFragment& one, const FileFragment& fragment) {
-    return one.record == fragment.record() && (checked || one.files == stamp_of(fragment));
+    if (one.record != fragment.record()) return false;
+    // To look at an object in a bucket would cost a request.
+    return remote ? Clock::now() - one.read < kKeepObjects : checked || one.files == stamp_of(fragment);
   };
   if (std::ranges::equal(known->fragments, fragments, is_same)) {
     known->checked = now_;
@@ -111,7 +116,7 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
   };
   auto join = [&]() -> Result<RecordBatch> {
     if (dataset.store()->traits().remote)
-      TRY(load_all(missing.size(), missing.size(), read_part));
+      TRY(load_all(missing.size(), at_once_, read_part));
     else  // waking a thread takes as long as reading a small file
       for (size_t i = 0; i < missing.size(); ++i) TRY(read_part(i));
     uint64_t row = 0;

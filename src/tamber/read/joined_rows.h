@@ -9,8 +9,10 @@ namespace tamber {
 // Reads joined rows for one scan. Thread-safe.
 class JoinedReader {
  public:
-  // `projection` and `options`: as for FileFragment::open(). `looks_seldom`: see ScanOptions.
-  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom);
+  // `projection` and `options`: as for FileFragment::open(). `looks_seldom`: see ScanOptions. Each read() fetches at
+  // most `at_once` files of a bucket in parallel.
+  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom,
+               size_t at_once);
 
   // Whether the rows of this fragment's group should be read together. False if they turned out to be too large.
   bool can_join(const FileFragment& first) const;
@@ -20,8 +22,8 @@ class JoinedReader {
  private:
   Schema projection_;
   FragmentReadOptions options_;
-  bool looks_seldom_;
-  uint64_t now_;
+  size_t at_once_;
+  uint64_t now_;  // 0: look at all files
   ArrowSchemaPtr columns_;
   std::string key_;
 };

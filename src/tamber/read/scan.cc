@@ -244,7 +244,10 @@ class ScanTasks final : public BatchTasks {
                                .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
                                .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_};
-      JoinedReader reader(dataset_, filter_ ? filter_->columns() : *options_.projection, read, options_.looks_seldom);
+      // Groups that are read at the same time open as many files together as a scan opens ahead.
+      size_t groups = std::min(parts_.size() / kJoinedFragments + 1, at_once());
+      JoinedReader reader(dataset_, filter_ ? filter_->columns() : *options_.projection, read, options_.looks_seldom,
+                          std::max<size_t>(ahead_ / groups, 1));
       joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
     }
     return joined_->reader.can_join(parts_[at_].fragment) ? std::span(parts_).subspan(at_, end - at_)

@@ -235,6 +235,27 @@ TEST(Scanner, SeesWhenSmallFilesChange) {
   EXPECT_EQ(read(first).rows, R"([{"word":"apple"}])");
 }
 
+// The cache keeps small objects of a bucket, but not those that can't be opened.
+TEST(Scanner, FetchesDamagedObjectsAgain) {
+  struct Store : ForwardingStore {
+    bool damages = false;
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      TRY(ForwardingStore::read(path, offset, into));
+      if (damages) std::ranges::fill(into, 0);
+      return {};
+    }
+  };
+  auto store = std::make_shared<Store>();
+  auto columns = schema({field("id", int32())});
+  auto stream = stream_of(columns, {parse_batch(columns, R"([{"id":1}])").value()});
+  Dataset table = insert("custom://store/damaged", *stream, {.open = {.store = {.client = store}}}).value();
+  table.cache().clear();
+  store->damages = true;
+  EXPECT_TRUE(read({table}).rows.contains("magic"));
+  store->damages = false;
+  EXPECT_EQ(read({table}).rows, R"([{"id":1}])");
+}
+
 // Small in a file, but not in memory.
 TEST(Scanner, ReadsRepeatedTextsOnlyWhereTheyAreWanted) {
   auto columns = schema({field("id", int32()), field("text", utf8())});
