@@ -158,10 +158,12 @@ class BlockStore {
     return false;
   }
 
-  bool release(int64_t since) {
+  // `little_since` is for the rest, once no more than kLittle is held.
+  bool release(int64_t since, int64_t little_since) {
+    constexpr size_t kLittle = 16 << 20;
     bool any = false;
     for (size_t i = 0; i < shelves_.size(); ++i)
-      if (size_t count = shelves_[i].release(since, size_of(i))) {
+      if (size_t count = shelves_[i].release(held_ > kLittle ? since : little_since, size_of(i))) {
         held_ -= count * size_of(i);
         any = true;
       }
@@ -209,7 +211,7 @@ BlockStore& blocks() {
     // Lets all other allocations of the process use our free blocks before they fail. Keeps an existing handler.
     if (kRecycle && !std::get_new_handler())
       std::set_new_handler([] {
-        if (!release_blocks({})) throw std::bad_alloc();
+        if (!release_blocks()) throw std::bad_alloc();
       });
     return store;
   }();
@@ -232,7 +234,7 @@ void* get_block(size_t size) {
     if (void* kept = blocks().take(size)) return kept;
   }
   void* block = allocate(size);
-  if (!block && release_blocks({})) block = allocate(size);
+  if (!block && release_blocks()) block = allocate(size);
   if (!block) throw std::bad_alloc();
   // Huge pages, because page faults of small ones take longer than filling them.
   if (is_huge(size)) madvise(block, size, MADV_HUGEPAGE);
@@ -252,11 +254,17 @@ void put_block(void* block, size_t size) noexcept {
   free_block(block, size);
 }
 
-bool release_blocks(std::chrono::seconds unused) noexcept {
+bool release_blocks() noexcept {
   if (!kRecycle) return false;
   bool had_own = own.block;
   free_block(std::exchange(own.block, nullptr), own.size);
-  return blocks().release(seconds_now() - unused.count()) || had_own;
+  int64_t now = seconds_now();
+  return blocks().release(now, now) || had_own;
+}
+
+void release_blocks(std::chrono::seconds unused, std::chrono::seconds little_unused) noexcept {
+  int64_t now = seconds_now();
+  if (kRecycle) blocks().release(now - unused.count(), now - little_unused.count());
 }
 
 void trim_own_heap() noexcept {

@@ -1,6 +1,6 @@
 // Pooled allocator for the memory of buffers. Free blocks are kept for reuse, because the page faults of new memory can
-// take ten times as long as the work done in it. After some seconds without use they are returned to the system, and
-// before an allocation fails. Thread-safe.
+// take ten times as long as the work done in it. After some seconds without use they are returned to the system, the
+// last few megabytes after a minute, and all before an allocation fails. Thread-safe.
 #pragma once
 
 #include <chrono>
@@ -17,14 +17,15 @@ size_t block_size(size_t least);
 void* get_block(size_t size);
 void put_block(void* block, size_t size) noexcept;
 
-// Returns free blocks to the system: those unused for at least `unused`, and the one that this thread caches. False if
-// there were none.
-bool release_blocks(std::chrono::seconds unused) noexcept;
+// Returns all free blocks to the system, also the one that this thread caches. False if there were none.
+bool release_blocks() noexcept;
+// Returns those unused for at least `unused`; the last few megabytes only if unused for `little_unused`.
+void release_blocks(std::chrono::seconds unused, std::chrono::seconds little_unused) noexcept;
 
 // Returns the free memory in the heaps of malloc() to the system. Each thread has its own heap, and can't use free
 // memory of the others.
 void trim_heaps() noexcept;
-// Returns the free memory at the end of this thread's heap, which trim_heaps() leaves. For threads that end.
+// Returns the free memory at the end of this thread's heap, which trim_heaps() leaves. For threads without work.
 void trim_own_heap() noexcept;
 
 }  // namespace tamber::platform

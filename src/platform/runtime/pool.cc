@@ -24,9 +24,13 @@ using Clock = std::chrono::steady_clock;
 
 // A thread without work ends after kIdle. Free memory is returned to the system after kKeepMemory without use.
 constexpr std::chrono::seconds kIdle(5), kKeepMemory(4);
+// What a single request needs is kept for a minute: few threads and little memory. Otherwise each request that comes
+// alone would start threads, which takes longer than its work.
+constexpr std::chrono::seconds kFewIdle(60), kKeepLittleMemory(59);
+constexpr size_t kFewThreads = 8;  // of each pool
 
 void release_idle_memory() {
-  release_blocks(kKeepMemory);
+  release_blocks(kKeepMemory, kKeepLittleMemory);
   trim_heaps();
 }
 
@@ -85,6 +89,7 @@ class ThreadPool final : public Pool {
       return false;
     }
     ++threads_;
+    ++active_;
     ++idle_;
     return true;
   }
@@ -92,10 +97,12 @@ class ThreadPool final : public Pool {
   void serve(const std::shared_ptr<Sleeper>& self) {
     pthread_setname_np(pthread_self(), name_);
     auto end = Clock::now() + kIdle;
+    bool active = true;
     std::unique_lock lock(mutex_);
     while (true) {
       if (!queue_.empty()) {
         --idle_;
+        if (!std::exchange(active, true)) ++active_;
         auto work = std::move(queue_.front());
         queue_.pop_front();
         lock.unlock();
@@ -112,13 +119,19 @@ class ThreadPool final : public Pool {
       self->asleep = true;
       if (self->wake.wait_until(lock, end, [&] { return !self->asleep; })) continue;
       self->leave(asleep_);
-      break;
+      --idle_;
+      bool stays = active && threads_ <= std::min(kFewThreads, compute_width());
+      if (!stays) --threads_;
+      bool last = active ? --active_ == 0 : threads_ == 0;
+      lock.unlock();
+      trim_own_heap();
+      if (last) release_idle_memory();
+      if (!stays) return;
+      active = false;
+      end += kFewIdle - kIdle;
+      lock.lock();
+      ++idle_;
     }
-    --idle_;
-    bool last = --threads_ == 0;
-    lock.unlock();
-    trim_own_heap();
-    if (last) release_idle_memory();
   }
 
   const char* name_;
@@ -127,7 +140,8 @@ class ThreadPool final : public Pool {
   std::shared_ptr<Sleeper> asleep_;
   std::deque<std::shared_ptr<Runnable>> queue_;
   size_t threads_ = 0;
-  size_t idle_ = 0;  // threads that look for work, or are about to
+  size_t active_ = 0;  // threads that had work during the last kIdle
+  size_t idle_ = 0;    // threads that look for work, or are about to
 };
 
 class DetachedWork final : public Runnable {

@@ -5,8 +5,8 @@
 //   io()       system calls that may block on a device.
 //
 // Work may wait for work of its own pool and of those further down in this list, never of those above. Threads are
-// started on demand, and end after some seconds without work. Each pool has one queue, so there is no work stealing.
-// The pools are never destroyed, because their threads may still run when the process exits.
+// started on demand, and end after some seconds without work, the last few after a minute. Each pool has one queue, so
+// there is no work stealing. The pools are never destroyed, because their threads may still run when the process exits.
 #pragma once
 
 #include <cstddef>
