@@ -63,12 +63,16 @@ struct FrameV2 final : FileWriter::Frame {
   };
   std::deque<Task<ColumnPages>> pages = {};
 
-  // Called by ColumnWriter.
-  AddPages add_pages() {
-    return [this](uint32_t column, EncodePages encode) {
-      pages.emplace_back(compute(), [column, encode = std::move(encode)]() mutable -> Result<ColumnPages> {
+  // Called by ColumnWriter. `here`: encodes on this thread, since waking another one takes longer than a small page.
+  AddPages add_pages(bool here = false) {
+    return [this, here](uint32_t column, EncodePages encode) {
+      auto work = [column, encode = std::move(encode)]() mutable -> Result<ColumnPages> {
         return ColumnPages{column, TRY(encode())};
-      });
+      };
+      if (here)
+        pages.push_back(Task<ColumnPages>::ready(catching(work)));
+      else
+        pages.emplace_back(compute(), std::move(work));
       // Two pages for each core keep them busy. Many cores may share little memory: a container often has a memory
       // limit, but no limit of cores.
       return write_pages(std::clamp<size_t>(platform::machine_memory() / (size_t(128) << 20), 1, 2 * compute_width()));
@@ -151,7 +155,8 @@ struct FrameV2 final : FileWriter::Frame {
   }
 
   Result<WrittenFile> finish() override {
-    TRY(columns->finish(add_pages()));
+    constexpr uint64_t kLittle = 64 << 10;
+    TRY(columns->finish(add_pages(columns->buffered_bytes() < kLittle)));
     TRY(write_pages(0));
     for (size_t i = 0; const Field* field : format.columns(schema)) {
       encodings::ColumnEncoding encoding;
