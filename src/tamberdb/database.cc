@@ -7,6 +7,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/runtime/concurrent.h"
 #include "platform/store/url.h"
 #include "tamber-table/paths.h"
 #include "tamber-table/versions.h"
@@ -124,10 +125,20 @@ Result<std::vector<std::string>> Database::table_names(const TableNameQuery& que
       return looked && !found;
     };
     auto entries = TRY(location_.store->read_directory(location_.path));
+    // Waking a thread takes as long as looking into some folders.
+    constexpr size_t kPart = 100;
+    auto parts = TRY(platform::load_all(
+        (entries.size() + kPart - 1) / kPart, location_.store->traits().at_once,
+        [&](size_t part) -> Result<std::vector<std::string>> {
+          std::vector<std::string> names;
+          for (size_t i = part * kPart; i < std::min((part + 1) * kPart, entries.size()); ++i)
+            if (const std::string& entry = entries[i];
+                entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
+              names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
+          return names;
+        }));
     std::vector<std::string> names;
-    for (std::string& entry : entries)
-      if (entry.size() > kSuffix.size() && entry.ends_with(kSuffix) && !is_ghost(location_.path.child(entry)))
-        names.push_back(entry.substr(0, entry.size() - kSuffix.size()));
+    for (auto& part : parts) std::ranges::move(part, std::back_inserter(names));
     std::ranges::sort(names);
     if (query.after) names.erase(names.begin(), std::ranges::upper_bound(names, *query.after));
     if (query.max_count && names.size() > *query.max_count) names.resize(*query.max_count);
