@@ -64,8 +64,8 @@ struct EncodedPage {
   uint64_t first_row = 0;  // recorded in the file; always 0 in version 2.0
 };
 
-// Adds the next rows of a column, usually one page. `encode` runs on a compute thread; pages are written in the order
-// in which they were added.
+// Adds the next rows of a column, usually one page. `encode` may run on a compute thread; pages are written in the
+// order in which they were added.
 using EncodePages = std::move_only_function<Result<std::vector<EncodedPage>>()>;
 using AddPages = std::function<Result<>(uint32_t column, EncodePages encode)>;
 

@@ -29,8 +29,8 @@ constexpr std::chrono::seconds kIdle(5), kKeepMemory(4);
 constexpr std::chrono::seconds kFewIdle(60), kKeepLittleMemory(59);
 constexpr size_t kFewThreads = 8;  // of each pool
 
-void release_idle_memory() {
-  release_blocks(kKeepMemory, kKeepLittleMemory);
+void release_idle_memory(std::chrono::seconds keep_little = kKeepLittleMemory) {
+  release_blocks(kKeepMemory, keep_little);
   trim_heaps();
 }
 
@@ -115,17 +115,20 @@ class ThreadPool final : public Pool {
         ++idle_;
         continue;
       }
-      self->next = std::exchange(asleep_, self);
+      // Behind the active threads: otherwise idle ones would take turns with them, and never end.
+      std::shared_ptr<Sleeper>* place = &asleep_;
+      while (!active && *place) place = &(*place)->next;
+      self->next = std::exchange(*place, self);
       self->asleep = true;
       if (self->wake.wait_until(lock, end, [&] { return !self->asleep; })) continue;
       self->leave(asleep_);
       --idle_;
       bool stays = active && threads_ <= std::min(kFewThreads, compute_width());
       if (!stays) --threads_;
-      bool last = active ? --active_ == 0 : threads_ == 0;
+      bool last = active ? --active_ == 0 : threads_ == 0, none = threads_ == 0;
       lock.unlock();
       trim_own_heap();
-      if (last) release_idle_memory();
+      if (last) release_idle_memory(none ? kKeepMemory : kKeepLittleMemory);
       if (!stays) return;
       active = false;
       end += kFewIdle - kIdle;
