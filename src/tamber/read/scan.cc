@@ -271,7 +271,9 @@ class ScanTasks final : public BatchTasks {
     }
     parts_ = TRY(select_parts(dataset_, options_));
     if (!options_.fresh) {
-      max_joined_rows_ = options_.batch_size.value_or(UINT32_MAX) / kJoinedFragments;
+      // Columns that are in no file, because they were added later, take up memory, too.
+      uint32_t rows = rows_of_batch(filter_ ? filter_->columns() : *options_.projection, false);
+      max_joined_rows_ = std::min(options_.batch_size.value_or(rows), rows) / kJoinedFragments;
       max_joined_bytes_ = small_file_size(dataset_);
     }
     opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
