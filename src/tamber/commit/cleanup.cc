@@ -247,17 +247,19 @@ class Cleanup {
   // removed. If that can't be found out, all are put back.
   Result<> put_back(const std::vector<ManifestLocation>& removed, const std::vector<Buffer>& manifests,
                     RemovalStats& stats) {
-    tagged_ = TRY(Tags(dataset_).list());
+    auto tags = Tags(dataset_).list();
+    if (tags) tagged_ = *tags;
     auto restored = versions_in_restores();
     std::vector<ManifestLocation> back;
     for (size_t i = 0; i < removed.size(); ++i) {
-      bool wanted = is_tagged(removed[i].version) || !restored || restored->contains(removed[i].version);
+      bool wanted = !tags || !restored || is_tagged(removed[i].version) || restored->contains(removed[i].version);
       if (manifests[i].empty() || !wanted) continue;
       TRY(store_.put(removed[i].path, manifests[i]));
       stats.bytes_removed -= removed[i].size.value_or(0);
       --stats.old_versions;
       back.push_back(removed[i]);
     }
+    TRY(std::move(tags));
     TRY(std::move(restored));
     return look_at(back);
   }
