@@ -95,7 +95,7 @@ async function search(table, { text = '', tag = '', since = '' }) {
 // Each write adds files and a version. Once a day, few large files take their place, and old versions go.
 async function tidy() {
   const table = await openTable();  // a handle of its own, because the writes of one wait for each other
-  await tamber.tableCompactFiles.call(table, {});
+  await tamber.tableCompactFiles.call(table, { targetRowsPerFragment: 50_000 });
   const { metrics } = await tamber.tableCleanupOldVersions.call(table, 24 * 60);
   return metrics;
 }

@@ -92,9 +92,8 @@ test('every program of the guide runs', async (t) => {
 });
 
 test('rows that a search gave can be written again', (t) => {
-  const folder = project(t);
   const [, first] = blocks('js');
-  writeFileSync(path.join(folder, 'program.js'), first.replace(/^main\(\);\n/m, `main().then(async () => {
+  const program = first.replace(/^main\(\);\n/m, `main().then(async () => {
   const notes = await tamber.databaseOpenTable.call(await tamber.databaseNew('data', [], 0), 'notes');
   const read = async () => arrow.tableFromIPC(await tamber.tableSearch.call(notes, { _prefilter: true }, false)).toArray();
   const floor = new arrow.Field('floor', new arrow.Int32(), true);
@@ -105,9 +104,58 @@ test('rows that a search gave can be written again', (t) => {
   require('node:assert').equal(one.place.floor, null);  // it was missing
   await tamber.tableAdd.call(notes, rows([one, { ...other, place: { ...other.place } }]), 'overwrite');
   require('node:assert').equal(JSON.stringify(await read()), JSON.stringify(before));
-});\n`));
-  const { status, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
-  assert.equal(status, 0, stderr);
+});\n`);
+  for (const name of ['apache-arrow', 'apache-arrow/Arrow.es2015.min']) {
+    const folder = project(t);
+    writeFileSync(path.join(folder, 'program.js'), program.replace("'apache-arrow'", `'${name}'`));
+    const { status, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
+    assert.equal(status, 0, stderr);
+  }
+});
+
+// `columns` and `rows` of the guide.
+function guide() {
+  const [, first] = blocks('js');
+  const end = first.indexOf('\n}\n', first.indexOf('function rows(')) + 3;
+  return new Function('require', `${first.slice(0, end)}return { columns, rows };`)((name) => name === 'tamber' ? tamber : require(name));
+}
+
+test('the rows of the guide keep each vector as `vectorFromArray` does', async (t) => {
+  const { columns, rows } = guide();
+  const full = [1, 0.5, -3], database = await tamber.databaseNew(temporaryDirectory(t), []);
+  for (const item of [new arrow.Float32(), new arrow.Float64(), new arrow.Uint8()]) {
+    columns.vector = new arrow.FixedSizeList(3, new arrow.Field('item', item, true));
+    const read = (vector) => Array.from(vector, (value) => value && [...value]);
+    for (const vectors of [
+      [], [full], [full, null], [null], [full, [1, null, 2]], [full, [1]], [full, [1, 2, 3, 4]],
+      [new Float32Array(full), new Float64Array(full), Buffer.from(full), new Set(full)],
+    ]) {
+      const file = rows(vectors.map((vector) => ({ vector })), ['vector']);
+      const plain = vectors.map((vector) => vector && [...vector]);
+      assert.deepEqual(read(arrow.tableFromIPC(file).getChild('vector')), read(arrow.vectorFromArray(plain, columns.vector)));
+      // The table may get rows without a vector later.
+      const table = await tamber.tableCreate.call(database, 'vectors', file, 'overwrite');
+      await tamber.tableAdd.call(table, rows([{}], ['vector']), 'append');
+      // What a search gave are vectors of Arrow.
+      const found = arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true }, false));
+      const again = arrow.tableFromIPC(rows(found.toArray(), ['vector']));
+      assert.deepEqual(read(again.getChild('vector')), read(found.getChild('vector')));
+    }
+  }
+});
+
+test('an upsert of all rows with the condition of the guide misses no change, and keeps the index', async (t) => {
+  const { columns, rows } = guide();
+  columns.changed = columns.created;
+  const [, condition] = read('docs/changes.md').match(/`'(.*source.*target.*)'`/);
+  const [one, other] = [new Date(1), new Date(2)];
+  const dates = [[one, one], [one, other], [null, one], [one, null], [null, null]];
+  const night = (n) => rows(dates.map((pair, id) => ({ id, text: `${n}`, changed: pair[n] })), ['id', 'text', 'changed']);
+  const table = await tamber.tableCreate.call(await tamber.databaseNew(temporaryDirectory(t), []), 'notes', night(0), 'create');
+  await tamber.tableCreateScalarIndex.call(table, 'id', true);
+  await tamber.tableMergeInsert.call(table, 'id', true, condition, true, false, null, night(1));
+  assert.equal(await tamber.tableCountRows.call(table, "id > 0 AND text = '1'"), 4);
+  assert.equal((await tamber.tableIndexStats.call(table, 'id_idx'))?.numIndexedRows, 1);
 });
 
 test('the examples can write again what a search gave', () => {
