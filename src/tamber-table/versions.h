@@ -63,6 +63,10 @@ class ExclusiveVersions {
   Result<> remove(const StorePath& manifest) const;
   // fsync of the folder: makes removals durable.
   Result<> sync() const { return folder_ ? folder_->sync() : Result<>(); }
+  // See FolderLock.
+  std::chrono::nanoseconds unchanged_for() const {
+    return folder_ ? folder_->unchanged_for() : std::chrono::nanoseconds(0);
+  }
 
  private:
   friend class Versions;

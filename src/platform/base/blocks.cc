@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <optional>
@@ -125,6 +126,13 @@ class Shelf {
     for (; old; ++count) free_block(std::exchange(old, old->next), size);
     return count;
   }
+  // In a forked process, a lock that another thread held is never released, and its list may be half changed.
+  void after_fork() {
+    if (mutex_.try_lock())
+      mutex_.unlock();
+    else
+      std::construct_at(this);
+  }
 
  private:
   struct Kept {
@@ -170,6 +178,10 @@ class BlockStore {
     return any;
   }
 
+  void after_fork() {
+    for (Shelf& shelf : shelves_) shelf.after_fork();
+  }
+
  private:
   // Evicts a block of another size, which was needed by earlier queries and may never be needed again.
   bool free_another(size_t wanted) {
@@ -206,7 +218,8 @@ void raise_heap_thresholds() {
 
 BlockStore& blocks() {
   static auto* store = [] {
-    auto* store = new BlockStore;
+    static BlockStore* store = new BlockStore;
+    ::pthread_atfork(nullptr, nullptr, [] { store->after_fork(); });
     raise_heap_thresholds();
     // Lets all other allocations of the process use our free blocks before they fail. Keeps an existing handler.
     if (kRecycle && !std::get_new_handler())

@@ -156,27 +156,38 @@ class DetachedWork final : public Runnable {
   std::move_only_function<void()> work_;
 };
 
+std::atomic<ThreadPool*> job_pool, compute_pool, io_pool;
+
+// A forked process has none of the threads, and the locks may be held for ever. So it makes new pools.
+[[maybe_unused]] const int at_fork =
+    ::pthread_atfork(nullptr, nullptr, [] { job_pool = compute_pool = io_pool = nullptr; });
+
+Pool& find_or_make(std::atomic<ThreadPool*>& current, auto make) {
+  ThreadPool* pool = current;
+  if (!pool)
+    if (std::unique_ptr<ThreadPool> made(make()); current.compare_exchange_strong(pool, made.get()))
+      pool = made.release();
+  return *pool;
+}
+
 }  // namespace
 
 Pool& jobs() {
-  static auto* pool = new ThreadPool("tamber-job", 512);
-  return *pool;
+  return find_or_make(job_pool, [] { return new ThreadPool("tamber-job", 512); });
 }
 
 Pool& compute() {
-  static auto* pool = new ThreadPool("tamber-compute", compute_width());
-  return *pool;
+  return find_or_make(compute_pool, [] { return new ThreadPool("tamber-compute", compute_width()); });
 }
 
 Pool& io() {
-  static auto* pool = [] {
+  return find_or_make(io_pool, [] {
     // 0 and negative numbers mean no limit.
     std::string_view set = environment(kMaxIoThreads.name).value_or("");
     bool negative = set.size() > 1 && set[0] == '-' && set.find_first_not_of("0123456789", 1) == set.npos;
     size_t most = negative ? 0 : kMaxIoThreads.value();
     return new ThreadPool("tamber-io", most ? most : SIZE_MAX);
-  }();
-  return *pool;
+  });
 }
 
 size_t compute_width() {

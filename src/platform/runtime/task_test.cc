@@ -1,6 +1,8 @@
 #include "platform/runtime/task.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -171,6 +173,27 @@ TEST(ParallelFor, VisitsEachPartOnceAndReportsAFailure) {
     return {};
   }));
 }
+
+#ifndef __SANITIZE_THREAD__  // it ends forked processes that start threads
+// Whether all pools work, here and in a forked process, which may fork another one.
+bool pools_work(int forks) {
+  std::atomic<int> done = 0;
+  for (Pool* pool : {&jobs(), &compute(), &io()})
+    if (!start_detached(*pool, [&] { ++done; })) return false;
+  while (done < 3) std::this_thread::sleep_for(1ms);
+  if (forks == 0) return true;
+  std::this_thread::sleep_for(50ms);  // now the threads sleep
+  pid_t child = fork();
+  if (child == 0) {
+    ::alarm(20);
+    _exit(pools_work(forks - 1) ? 0 : 1);
+  }
+  int status = -1;
+  return ::waitpid(child, &status, 0) == child && status == 0;
+}
+
+TEST(Pool, WorksInForkedProcesses) { EXPECT_TRUE(pools_work(2)); }
+#endif
 
 // Each case in a process of its own, since the first call decides.
 TEST(ComputeWidth, FollowsTheEnvironment) {

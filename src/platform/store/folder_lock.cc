@@ -75,6 +75,19 @@ Result<> FolderLock::sync() const {
   return std::unexpected(file_error(path_, "syncing the directory", errno));
 }
 
+std::chrono::nanoseconds FolderLock::unchanged_for() const {
+  // The file system's clock may be that of another machine. So set the access time: then ctime is the time now.
+  // Programs that restore files can set mtime, but not ctime.
+  constexpr timespec only_access[] = {{.tv_sec = 0, .tv_nsec = UTIME_NOW}, {.tv_sec = 0, .tv_nsec = UTIME_OMIT}};
+  struct stat before, now;
+  if (!last_change(path_) || ::fstat(folder_.get(), &before) != 0 || ::futimens(folder_.get(), only_access) != 0 ||
+      ::fstat(folder_.get(), &now) != 0)
+    return {};
+  std::chrono::nanoseconds time = std::chrono::seconds(now.st_ctim.tv_sec - before.st_ctim.tv_sec) +
+                                  std::chrono::nanoseconds(now.st_ctim.tv_nsec - before.st_ctim.tv_nsec);
+  return std::max(time, std::chrono::nanoseconds(0));  // the clock may have been set back
+}
+
 std::optional<LockableFolder> take_turn(const StorePath& path, Clock::time_point last) {
   auto folder = open_folder(path);
   if (!folder) return std::nullopt;

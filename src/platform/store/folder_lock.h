@@ -32,6 +32,8 @@ class FolderLock {
   Result<> remove(std::string_view name) const;
   // Syncs the folder (fsync), so that removals survive a power failure.
   Result<> sync() const;
+  // How long ago an entry was last added or removed, at least. 0 if that is not known.
+  std::chrono::nanoseconds unchanged_for() const;
 
  private:
   FolderLock(StorePath path, LockableFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}

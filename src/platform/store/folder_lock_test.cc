@@ -64,6 +64,22 @@ TEST(FolderLock, IsSharedByManyOrHadByOne) {
   std::filesystem::remove_all(std::filesystem::path(name).parent_path());
 }
 
+TEST(FolderLock, KnowsHowLongAgoTheFolderChanged) {
+  std::string name = fmt::format("{}/{}/versions", testing::TempDir(), make_uuid_text());
+  std::filesystem::create_directories(name);
+  StorePath path = path_of_file(name).value();
+  auto alone = FolderLock::lock_exclusive(path, 0ms).value();
+  std::this_thread::sleep_for(1s);
+  auto before = last_change(path);
+  EXPECT_GT(alone->unchanged_for(), 900ms);
+  EXPECT_EQ(last_change(path), before);
+  std::ofstream(name + "/1") << "x";
+  // As a program does that restores files.
+  std::filesystem::last_write_time(name, std::filesystem::file_time_type::clock::now() - 1h);
+  EXPECT_LT(alone->unchanged_for(), 900ms);
+  std::filesystem::remove_all(std::filesystem::path(name).parent_path());
+}
+
 TEST(FolderLock, IsNotKeptByAForkedProcess) {
   std::string name = fmt::format("{}/{}/versions", testing::TempDir(), make_uuid_text());
   std::filesystem::create_directories(name + "/queue");

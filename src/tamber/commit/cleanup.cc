@@ -216,8 +216,9 @@ class Cleanup {
   Result<> remove_versions(std::span<const ManifestLocation> versions, RemovalStats& stats) {
     // While this is held, nobody restores or tags a version, or publishes one with a number that becomes free.
     auto alone = TRY(dataset_.place()->versions.lock_exclusive(options_.patience));
-    // Others detect changes by the folder's modification time, which has ticks of up to 10 ms.
-    if (alone) TRY(pause(std::chrono::milliseconds(20)));
+    // Others detect changes by the folder's modification time, which has ticks of up to 10 ms. So keep a distance to
+    // the last change.
+    if (alone) TRY(pause(std::chrono::milliseconds(20) - alone->unchanged_for()));
     TRY(dataset_.check_not_dropped());
     tagged_ = TRY(Tags(dataset_).list());
     std::vector<ManifestLocation> old, others;
