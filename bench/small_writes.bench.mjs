@@ -1,8 +1,9 @@
-// A table after many writes of one row each, beside DuckDB after the same ones.
+// Tables after many small writes, beside DuckDB after the same ones.
+import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, scaled, tamber } from './support.mjs';
+import { arrow, directory, ipc, items, scaled, tamber } from './support.mjs';
 
 const rows = 3000, dimension = 384, writes = scaled(1000);
 const table = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'notes', ipc(items(rows, dimension)), 'create');
@@ -34,3 +35,35 @@ await comparePairs('Count with a filter', {
   DuckDB: () => duckdb.run("SELECT count(*) FROM notes WHERE name = 'new'"),
 }, { rounds: 25 });
 await comparePairs('Update of one row', { Tamber: () => update(next()), DuckDB: () => updateDuckdb(next()) }, { rounds: 25 });
+
+// A log. Each add has 1 to 500 lines of 20 to 200 characters.
+const line = (id) => createHash('md5').update(`${id}`).digest('hex').repeat(7).slice(0, 20 + ((id * 37) % 181));
+const lines = (from, count) => {
+  const ids = Int32Array.from({ length: count }, (_, i) => from + i);
+  const text = arrow.vectorFromArray(Array.from(ids, line), new arrow.Utf8());
+  return ipc(new arrow.Table({ id: arrow.makeVector(ids), text }));
+};
+const log = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'log', lines(0, 0), 'create');
+await duckdb.run('CREATE TABLE log (id INTEGER, text VARCHAR)');
+let adds = 0, end = 0;
+const addLines = async () => {
+  const from = end, count = 1 + ((++adds * 137) % 500);
+  await tamber.tableAdd.call(log, lines(from, count), 'append');
+  await duckdb.run(`INSERT INTO log SELECT i, substr(repeat(md5(i::VARCHAR), 7), 1, 20 + (i * 37) % 181)
+    FROM range(${from}, ${from + count}) t(i)`);
+  end += count;
+};
+while (adds < scaled(300)) await addLines();
+
+const newest = () => tamber.tableSearch.call(log, { _prefilter: true, _filter: `id >= ${end - 50}`, _select: ['id', 'text'] }, false);
+const newestDuckdb = () => duckdb.run(`SELECT id, text FROM log WHERE id >= ${end - 50}`);
+await comparePairs(`${end} log lines after ${adds} adds of 1 to 500: the newest 50`, { Tamber: newest, DuckDB: newestDuckdb }, { rounds: 25 });
+await comparePairs('The first search after an add', {
+  Tamber: async () => {
+    await addLines();  // to both
+    const begin = performance.now();
+    await newest();
+    return performance.now() - begin;
+  },
+  DuckDB: newestDuckdb,
+}, { rounds: 25 });
