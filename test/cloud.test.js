@@ -324,6 +324,22 @@ test('each small file is fetched once', async (t) => {
   await check({}, 101, 1);
 });
 
+test('small files with long texts are not fetched one after the other', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  // Small in a file, but not in memory.
+  const rows = (i) => Array.from({ length: 100 }, (_, row) => ({ id: i * 100 + row, text: 'x'.repeat(5000) }));
+  const table = await createTable(await tamber.databaseNew(uri, options), 't', rows(0));
+  for (let i = 1; i < 30; ++i) await addRows(table, rows(i));
+  const opened = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), 't');
+  proxy.delay = 100;
+  proxy.roundTrips();
+  for (let i = 0; i < 2; ++i) {
+    assert.strictEqual((await search(opened, { _filter: 'id = 777' })).length, 1);
+    const trips = proxy.roundTrips();
+    assert.ok(trips <= 6, `search ${i} took ${trips}`);
+  }
+});
+
 test('half an answer is asked for again, and answers without an end are given up', async (t) => {
   const { proxy, manifestStore, options, uri } = await startManifestStore(t);
   const database = await tamber.databaseNew(uri, options);

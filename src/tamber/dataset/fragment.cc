@@ -22,7 +22,7 @@ std::string deletions_key(const Fragment& fragment) {
 }
 
 uint64_t small_file_size(const Dataset& dataset) {
-  constexpr uint64_t kMost = 32 << 10, kShare = 4;
+  constexpr uint64_t kMost = 128 << 10, kShare = 4;
   return std::min(kMost, dataset.cache().store().capacity() / kShare / (dataset.manifest()->fragments->size() + 1));
 }
 

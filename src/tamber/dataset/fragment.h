@@ -125,6 +125,9 @@ class FileFragment {
   // `projection` is a subset of the table's schema. It may be empty if row ids or addresses are read.
   Result<FragmentReader> open(const Schema& projection, const FragmentReadOptions& options = {}) const;
 
+  // Whether open() needs no request to a bucket: the cache has all that it reads.
+  bool is_in_memory(const Schema& projection) const;
+
   // Adds the stored size of each column to `sizes` (by field id), for the fields that are in it already.
   Result<> add_storage_sizes(std::map<int32_t, uint64_t>& sizes) const;
 

@@ -24,6 +24,12 @@ struct KeptFile {
 };
 size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->size(); }
 
+// Null if the file must be fetched.
+std::shared_ptr<const KeptFile> kept_file(const Dataset& dataset, const StorePath& path) {
+  auto kept = dataset.cache().get<KeptFile>(path.text());
+  return kept && std::chrono::steady_clock::now() - kept->fetched <= kKeepObjects ? kept : nullptr;
+}
+
 // The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
 // structs are stored as a whole, without entries for their members.
 std::vector<Field> stored_fields(const std::vector<Field>& fields, const std::unordered_set<int32_t>& ids,
@@ -77,8 +83,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
 
   StorePath path = fragment.path_of(file);
   const StoreTraits& store = dataset.store()->traits();
-  auto kept = store.remote && !fresh ? dataset.cache().get<KeptFile>(path.text()) : nullptr;
-  if (kept && std::chrono::steady_clock::now() - kept->fetched > kKeepObjects) kept = nullptr;
+  auto kept = store.remote && !fresh ? kept_file(dataset, path) : nullptr;
   // Columns that were added or replaced one by one are in many files, which can't all stay open.
   bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
   ReaderPtr opened = kept   ? kept->reader
@@ -282,6 +287,16 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
   FragmentReader reader;
   reader.state_ = std::make_shared<const FragmentReader::State>(std::move(state));
   return reader;
+}
+
+bool FileFragment::is_in_memory(const Schema& projection) const {
+  if (!dataset_.store()->traits().remote) return true;
+  if (record_->deletion_file && !dataset_.cache().get<DeletionVector>(deletions_key(*record_))) return false;
+  std::vector<int32_t> ids = projection.field_ids();
+  return std::ranges::all_of(record_->files, [&](const DataFile& file) {
+    return !std::ranges::any_of(ids, [&](int32_t id) { return std::ranges::count(file.fields, id) > 0; }) ||
+           kept_file(dataset_, path_of(file));
+  });
 }
 
 Result<> FileFragment::add_storage_sizes(std::map<int32_t, uint64_t>& sizes) const {

@@ -4,27 +4,29 @@
 #include <fmt/ranges.h>
 
 #include "platform/arrow/batch.h"
+#include "platform/arrow/dictionaries.h"
 #include "platform/base/hash.h"
-#include "platform/runtime/concurrent.h"
 #include "platform/store/file.h"
 #include "tamber-core/projection.h"
 
 namespace tamber {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using std::chrono::seconds;
 
 struct JoinedFragment {
   Fragment record;
   uint64_t files;  // stamp_of() them
-  Clock::time_point read = Clock::now();
+  // When the files were read, or last found to be the same. Shared with copies in newer entries.
+  std::shared_ptr<std::atomic<seconds>> checked;
   RowRange rows = {};
 };
+uint64_t id_of(const JoinedFragment& fragment) { return fragment.record.id; }
 
+// All small fragments of a group, whatever lies between them.
 struct JoinedRows {
-  std::vector<JoinedFragment> fragments = {};
-  RecordBatch batch = {};                     // without a schema if the rows are too large to be joined
-  mutable std::atomic<uint64_t> checked = 0;  // moment() when the files were last found to be the same; 0: long ago
+  std::vector<JoinedFragment> fragments = {};  // sorted by id
+  RecordBatch batch = {};                      // without a schema if the rows are too large to be joined
 };
 
 size_t memory_size(const JoinedRows& rows) {
@@ -46,22 +48,24 @@ uint64_t stamp_of(const FileFragment& fragment) {
   return stamp;
 }
 
-// Differs after files were added, replaced or removed, and every tenth of a second. Looking at all files takes longer
-// than the rest of a scan.
-uint64_t moment(const Dataset& dataset) {
-  using Tenths = std::chrono::duration<int64_t, std::deci>;
-  auto time = std::chrono::floor<Tenths>(Clock::now().time_since_epoch());
-  return platform::Hasher().combine(platform::file_stamp(data_folder(dataset.base())).value_or(0), time.count());
+// Whether the rows of this fragment are still right. `trusted`: for how long files aren't looked at again.
+bool is_same(const JoinedFragment& one, const FileFragment& fragment, seconds now, seconds trusted) {
+  if (one.record != fragment.record()) return false;
+  if (now - one.checked->load() < trusted) return true;
+  // To look at an object in a bucket would cost a request.
+  if (fragment.dataset().store()->traits().remote || one.files != stamp_of(fragment)) return false;
+  *one.checked = now;
+  return true;
 }
 
 }  // namespace
 
-JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom,
-                           size_t at_once)
+JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom)
     : projection_(std::move(projection)),
       options_(std::move(options)),
-      at_once_(at_once),
-      now_(looks_seldom && dataset.store()->traits().on_disk() ? moment(dataset) : 0) {
+      now_(std::chrono::floor<seconds>(std::chrono::steady_clock::now().time_since_epoch())),
+      // Looking at all files takes longer than the rest of a scan.
+      trusted_(dataset.store()->traits().remote ? seconds(kKeepObjects) : seconds(looks_seldom)) {
   ArrowSchemaPtr stored = projection_.to_arrow();
   auto fields = stored->fields;
   if (options_.with_row_id) fields.push_back(row_id_field());
@@ -69,72 +73,94 @@ JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentRe
   columns_ = schema(std::move(fields), stored->metadata);
   key_ = fmt::format("{}{}{}{}", options_.with_row_id, options_.with_row_address, options_.keep_deleted,
                      projection_.field_ids());
+  std::string kind = "joined/" + key_;
+  repeats_ = dataset.cache().get<JoinedRows>(kind) != nullptr;
+  if (!repeats_) dataset.cache().put(kind, std::make_shared<const JoinedRows>());
 }
 
-bool JoinedReader::can_join(const FileFragment& first) const {
-  auto known = first.dataset().cache().get<JoinedRows>(joined_key(first.id()) + key_);
-  return !known || known->batch.schema;
+size_t JoinedReader::count_joinable(std::span<const FileFragment> fragments) const {
+  const Dataset& dataset = fragments[0].dataset();
+  auto known = dataset.cache().get<JoinedRows>(joined_key(fragments[0].id()) + key_);
+  if (known && !known->batch.schema) return 0;
+  if (!dataset.store()->traits().remote) return fragments.size();
+  auto missing = std::ranges::find_if_not(fragments, [&](const FileFragment& fragment) {
+    auto is_known = [&](const JoinedFragment& one) { return is_same(one, fragment, now_, trusted_); };
+    return (known && std::ranges::any_of(known->fragments, is_known)) || fragment.is_in_memory(projection_);
+  });
+  return missing - fragments.begin();
 }
 
 Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) const {
   const Dataset& dataset = fragments[0].dataset();
   std::string key = joined_key(fragments[0].id()) + key_;
+  auto fits = [&](auto& known) { return known && known->batch.schema && *known->batch.schema == *columns_; };
   auto known = dataset.cache().get<JoinedRows>(key);
-  if (!known || !known->batch.schema || *known->batch.schema != *columns_) known = std::make_shared<const JoinedRows>();
-  bool checked = now_ != 0 && known->checked == now_, remote = dataset.store()->traits().remote;
-  auto is_same = [&](const JoinedFragment& one, const FileFragment& fragment) {
-    if (one.record != fragment.record()) return false;
-    // To look at an object in a bucket would cost a request.
-    return remote ? Clock::now() - one.read < kKeepObjects : checked || one.files == stamp_of(fragment);
+  if (!fits(known)) known = std::make_shared<const JoinedRows>();
+  auto is_known = [&](const JoinedFragment& one, const FileFragment& fragment) {
+    return is_same(one, fragment, now_, trusted_);
   };
-  if (std::ranges::equal(known->fragments, fragments, is_same)) {
-    known->checked = now_;
-    return known->batch;
-  }
+  auto first = std::ranges::find(known->fragments, fragments[0].id(), id_of);
+  if (std::span rest(first, known->fragments.end());
+      rest.size() >= fragments.size() && std::ranges::equal(rest.first(fragments.size()), fragments, is_known))
+    return known->batch.slice(first->rows.begin, rest[fragments.size() - 1].rows.end - first->rows.begin);
 
   auto joined = std::make_shared<JoinedRows>();
   std::vector<RecordBatch> parts(fragments.size());
   std::vector<size_t> missing;
   for (size_t i = 0; i < fragments.size(); ++i) {
-    auto old = std::ranges::find_if(known->fragments, [&](auto& one) { return is_same(one, fragments[i]); });
+    auto old = std::ranges::find_if(known->fragments, [&](auto& one) { return is_known(one, fragments[i]); });
     if (old == known->fragments.end()) {
-      joined->fragments.push_back({fragments[i].record(), stamp_of(fragments[i])});
+      joined->fragments.push_back(
+          {fragments[i].record(), stamp_of(fragments[i]), std::make_shared<std::atomic<seconds>>(now_)});
       missing.push_back(i);
     } else {
       joined->fragments.push_back(*old);
       parts[i] = known->batch.slice(old->rows.begin, old->rows.size());
     }
   }
-  std::atomic<uint64_t> bytes = 0;
-  auto read_part = [&](size_t i) -> Result<size_t> {
-    FragmentReader reader = TRY(fragments[missing[i]].open(projection_, options_));
-    // Repeated texts take up little space in a file, and much in memory.
-    if ((bytes += reader.physical_rows() * reader.row_bytes()) > 2 * kJoinedFragments * small_file_size(dataset))
-      return platform::batch_too_large();
-    parts[missing[i]] = TRY(reader.read_all({}));
-    return i;
-  };
+  // Repeated texts take up little space in a file, and much in memory.
+  const uint64_t most_bytes = 2 * kJoinedFragments * small_file_size(dataset);
   auto join = [&]() -> Result<RecordBatch> {
-    if (dataset.store()->traits().remote)
-      TRY(load_all(missing.size(), at_once_, read_part));
-    else  // waking a thread takes as long as reading a small file
-      for (size_t i = 0; i < missing.size(); ++i) TRY(read_part(i));
-    uint64_t row = 0;
-    for (size_t i = 0; i < parts.size(); row = joined->fragments[i++].rows.end)
-      joined->fragments[i].rows = {row, row + parts[i].num_rows};
-    return concat(columns_, parts);
+    RecordBatch all = TRY(concat(columns_, parts));
+    // Parts that were known bring entries of rows that are gone, and would pass them on for ever.
+    for (ArrayPtr& column : all.columns) column = TRY(compact_dictionaries({column}))[0];
+    if (sliced_size(all) > most_bytes) return platform::batch_too_large();
+    return all;
   };
-  auto rows = join();
-  // A scan with a limit reads only some of the fragments. The others stay known.
+  auto read_missing = [&]() -> Result<RecordBatch> {
+    uint64_t bytes = 0;
+    for (size_t i : missing) {  // waking a thread takes as long as reading a small file
+      FragmentReader reader = TRY(fragments[i].open(projection_, options_));
+      if ((bytes += reader.physical_rows() * reader.row_bytes()) > most_bytes) return platform::batch_too_large();
+      parts[i] = TRY(reader.read_all({}));
+    }
+    return join();
+  };
+  auto rows = read_missing();
   auto exists = [&](const JoinedFragment& one) {
     auto fragment = dataset.fragment(one.record.id);
     return fragment && fragment->record() == one.record;
   };
   if (missing.empty() && std::ranges::all_of(known->fragments, exists)) return rows;
+  auto all = rows;
   if (rows) {
-    joined->batch = *rows;
-    joined->checked = now_;
-  } else if (rows.error().is(platform::kBatchTooLarge) || rows.error().is(platform::kKeyOverflow)) {
+    // Keep what other reads have found: larger fragments divide a group, and a limit leaves some of it out.
+    auto latest = dataset.cache().get<JoinedRows>(key);
+    if (latest && !latest->batch.schema) return rows;
+    for (const JoinedFragment& one : fits(latest) ? latest->fragments : std::vector<JoinedFragment>()) {
+      auto next = std::ranges::lower_bound(joined->fragments, one.record.id, {}, id_of);
+      if (!exists(one) || (next != joined->fragments.end() && next->record.id == one.record.id)) continue;
+      parts.insert(parts.begin() + (next - joined->fragments.begin()),
+                   latest->batch.slice(one.rows.begin, one.rows.size()));
+      joined->fragments.insert(next, one);
+    }
+    if (parts.size() > fragments.size()) all = join();
+  }
+  if (all) {
+    joined->batch = *all;
+    for (uint64_t row = 0, i = 0; i < parts.size(); row = joined->fragments[i++].rows.end)
+      joined->fragments[i].rows = {row, row + parts[i].num_rows};
+  } else if (all.error().is(platform::kBatchTooLarge) || all.error().is(platform::kKeyOverflow)) {
     joined->fragments.clear();
   } else {
     return rows;

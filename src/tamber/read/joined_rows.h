@@ -9,21 +9,23 @@ namespace tamber {
 // Reads joined rows for one scan. Thread-safe.
 class JoinedReader {
  public:
-  // `projection` and `options`: as for FileFragment::open(). `looks_seldom`: see ScanOptions. Each read() fetches at
-  // most `at_once` files of a bucket in parallel.
-  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom,
-               size_t at_once);
+  // `projection` and `options`: as for FileFragment::open(). `looks_seldom`: see ScanOptions.
+  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom);
 
-  // Whether the rows of this fragment's group should be read together. False if they turned out to be too large.
-  bool can_join(const FileFragment& first) const;
+  // Whether the cache remembers a scan for these columns.
+  bool repeats() const { return repeats_; }
+  // How many of these fragments of one group, from the first on, should be read together. None if their rows turned out
+  // to be too large. Files of a bucket must be in memory: scans fetch them ahead, in order, and only up to their limit.
+  size_t count_joinable(std::span<const FileFragment> fragments) const;
   // All rows of fragments of one group, in their order. After a write, only the files that are new are read.
   Result<RecordBatch> read(std::span<const FileFragment> fragments) const;
 
  private:
   Schema projection_;
   FragmentReadOptions options_;
-  size_t at_once_;
-  uint64_t now_;  // 0: look at all files
+  std::chrono::seconds now_;
+  std::chrono::seconds trusted_;  // for how long files aren't looked at again
+  bool repeats_;
   ArrowSchemaPtr columns_;
   std::string key_;
 };

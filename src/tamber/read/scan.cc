@@ -37,7 +37,7 @@ struct OpenPart {
   const Part* part;
   RowFilter::Readers readers = {};
   std::optional<std::vector<RowRange>> pruned = {};  // rows that may pass the filter, according to zone maps
-  std::span<Part> joined = {};                       // not opened yet: this part and the next ones, read as one batch
+  std::vector<FileFragment> joined = {};             // not opened yet: this part and the next ones, read as one batch
 };
 
 // The wanted rows of an open fragment.
@@ -158,7 +158,7 @@ class ScanTasks final : public BatchTasks {
         if (auto batch = read_->next()) return read_batch(*std::move(batch));
       auto part = TRY(opening_->next());
       if (!part) return std::nullopt;
-      if (!part->joined.empty()) return read_joined(part->joined);
+      if (!part->joined.empty()) return read_joined(std::move(part->joined));
       reader_ = std::move(part->readers.first);
       if (reader_->physical_rows() == 0) continue;  // some writers create empty fragments
       rest_ = std::move(part->readers.rest);
@@ -193,10 +193,7 @@ class ScanTasks final : public BatchTasks {
   }
 
   // One task reads many small fragments: a thread switch takes as long as opening a file.
-  BatchWork read_joined(std::span<Part> parts) {
-    std::vector<FileFragment> fragments;
-    fragments.reserve(parts.size());
-    for (Part& part : parts) fragments.push_back(std::move(part.fragment));
+  BatchWork read_joined(std::vector<FileFragment> fragments) {
     return [joined = joined_, fragments = std::move(fragments)]() -> Result<BatchStep> {
       auto rows = joined->reader.read(fragments);
       if (rows && joined->filter) rows = joined->filter->find_in(*rows);
@@ -209,10 +206,12 @@ class ScanTasks final : public BatchTasks {
       options.rows.reset();
       options.found = nullptr;
       options.use_indexes = false;
-      options.fresh = true;
+      options.fresh = !rows.error().is(platform::kBatchTooLarge);  // they may have been damaged
       auto tasks = std::make_shared<ScanTasks>(joined->schema, fragments[0].dataset(), std::move(options),
                                                joined->filter, joined->context);
-      tasks->ahead_ = 1;  // other groups are read at the same time, and a process may open few files
+      tasks->joins_ = false;
+      // Other groups are read at the same time, and a process may open few files.
+      if (!fragments[0].dataset().store()->traits().remote) tasks->ahead_ = 1;
       return run_in_turn(std::move(tasks))();
     };
   }
@@ -231,27 +230,21 @@ class ScanTasks final : public BatchTasks {
     };
   }
 
-  // The parts from the next one on that are read as one batch.
-  std::span<Part> next_joined() {
+  // The fragments from the next one on that are read as one batch.
+  std::vector<FileFragment> next_joined() {
     size_t end = at_;
     uint64_t group = parts_[at_].fragment.id() / kJoinedFragments;
     while (end < parts_.size() && parts_[end].fragment.id() / kJoinedFragments == group &&
            is_small(parts_[end], max_joined_rows_, max_joined_bytes_))
       ++end;
     if (end - at_ < 2) return {};
-    if (!joined_) {
-      FragmentReadOptions read{.with_row_id = filter_ ? filter_->with_row_id() : options_.with_row_id,
-                               .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
-                               .keep_deleted = options_.keep_deleted,
-                               .scheduler = scheduler_};
-      // Groups that are read at the same time open as many files together as a scan opens ahead.
-      size_t groups = std::min(parts_.size() / kJoinedFragments + 1, at_once());
-      JoinedReader reader(dataset_, filter_ ? filter_->columns() : *options_.projection, read, options_.looks_seldom,
-                          std::max<size_t>(ahead_ / groups, 1));
-      joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
-    }
-    return joined_->reader.can_join(parts_[at_].fragment) ? std::span(parts_).subspan(at_, end - at_)
-                                                          : std::span<Part>();
+    std::vector<FileFragment> fragments;
+    fragments.reserve(end - at_);
+    for (size_t i = at_; i < end; ++i) fragments.push_back(parts_[i].fragment);
+    size_t count = joined_->reader.count_joinable(fragments);
+    if (count < 2) return {};
+    fragments.erase(fragments.begin() + count, fragments.end());
+    return fragments;
   }
 
   BatchLimit batch_limit() const {
@@ -270,18 +263,28 @@ class ScanTasks final : public BatchTasks {
         options_.found = std::make_shared<const CandidateRows>(*std::move(found));
     }
     parts_ = TRY(select_parts(dataset_, options_));
-    if (!options_.fresh) {
-      // Columns that are in no file, because they were added later, take up memory, too.
-      uint32_t rows = rows_of_batch(filter_ ? filter_->columns() : *options_.projection, false);
-      max_joined_rows_ = std::min(options_.batch_size.value_or(rows), rows) / kJoinedFragments;
-      max_joined_bytes_ = small_file_size(dataset_);
+    if (joins_ && !options_.fresh && parts_.size() > 1) {
+      const Schema& columns = filter_ ? filter_->columns() : *options_.projection;
+      FragmentReadOptions read{.with_row_id = filter_ ? filter_->with_row_id() : options_.with_row_id,
+                               .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
+                               .keep_deleted = options_.keep_deleted,
+                               .scheduler = scheduler_};
+      JoinedReader reader(dataset_, columns, read, options_.looks_seldom);
+      // All columns of joined rows are read. A program may search once and end, so at first only the smallest are
+      // joined.
+      uint64_t bytes = reader.repeats() ? 128 << 10 : 32 << 10;
+      max_joined_bytes_ = std::min(bytes, small_file_size(dataset_));
+      // Columns that are in no file take up memory, too: they were added later, or the rows came without.
+      max_joined_rows_ = std::min<uint64_t>(options_.batch_size.value_or(65'536) / kJoinedFragments,
+                                            bytes / std::max<uint64_t>(row_width(columns).sum, 1));
+      joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
     }
     opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       const Part& part = parts_[at_];
       if (auto joined = next_joined(); !joined.empty()) {
         at_ += joined.size();
-        return Task<OpenPart>::ready(OpenPart{.part = &part, .joined = joined});
+        return Task<OpenPart>::ready(OpenPart{.part = &part, .joined = std::move(joined)});
       }
       FragmentReadOptions read{.with_row_id = options_.with_row_id,
                                .with_row_address = options_.with_row_address,
@@ -312,6 +315,7 @@ class ScanTasks final : public BatchTasks {
   size_t ahead_ = kFragmentsAhead.value_or(fragments_ahead(dataset_.store()->traits()));
   std::optional<LookAhead<OpenPart>> opening_;
   // Small fragments.
+  bool joins_ = true;
   uint64_t max_joined_rows_ = 0, max_joined_bytes_ = 0;
   std::shared_ptr<const Joined> joined_;
   // The current fragment.

@@ -26,7 +26,7 @@ struct ScanOptions {
   // Returns deleted rows, too, with null as id and address. Not with `rows` or `found`.
   bool keep_deleted = false;
   bool use_indexes = true;  // to find the rows of the condition
-  // For queries: looks only every tenth of a second whether small files that the cache knows are still the same. Writes
+  // For queries: looks only every second whether small files that the cache knows are still the same. Writes
   // look at once, since they store the rows again.
   bool looks_seldom = false;
   bool fresh = false;                            // reads all files, not what the cache keeps of small ones

@@ -21,6 +21,7 @@
 #include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/merge_insert.h"
 
 namespace tamber {
 using namespace std::chrono_literals;
@@ -183,6 +184,24 @@ TEST(Scanner, SeesEachChangeOfSmallFragments) {
   }
 }
 
+// The cache keeps them from the second scan on, also if a larger fragment lies between them.
+TEST(Scanner, KeepsSmallFragmentsOnBothSidesOfALargeOne) {
+  auto columns = schema({field("id", int32())});
+  std::optional<Dataset> table;
+  auto add = [&](size_t rows) {
+    std::string ids = "[";
+    for (size_t i = 0; i < rows; ++i) ids += i ? R"(,{"id":1})" : R"({"id":1})";
+    auto stream = stream_of(columns, {parse_batch(columns, ids + "]").value()});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///sections", *stream, {}).value();
+  };
+  add(50'000);
+  uint64_t large = (read({*table}), read({*table}).bytes);
+  for (size_t rows : {1, 1, 50'000, 1, 1}) add(rows);
+  for (int i = 0; i < 3; ++i) read({*table});
+  EXPECT_EQ(read({*table}).bytes, 2 * large);
+}
+
 // The first writers didn't name themselves, and counted wrongly.
 TEST(Scanner, CountsRowsOfSmallFragmentsItself) {
   auto columns = schema({field("id", int32())});
@@ -260,23 +279,62 @@ TEST(Scanner, FetchesDamagedObjectsAgain) {
 TEST(Scanner, ReadsRepeatedTextsOnlyWhereTheyAreWanted) {
   auto columns = schema({field("id", int32()), field("text", utf8())});
   std::optional<Dataset> table;
+  size_t before = Cache::of_process().store().weight();
   for (int part = 0; part < 20; ++part) {
     FixedBuilder<int32_t> ids(int32());
     BytesBuilder<int32_t> texts(utf8());
-    for (int id = part * 200; id < (part + 1) * 200; ++id) {
+    for (int id = part * 100; id < (part + 1) * 100; ++id) {
       ids.append(id);
       EXPECT_TRUE(texts.append(std::string(20'000, static_cast<char>('a' + part))));
     }
-    auto stream = stream_of(columns, {{columns, 200, {std::move(ids).finish(), std::move(texts).finish()}}});
+    auto stream = stream_of(columns, {{columns, 100, {std::move(ids).finish(), std::move(texts).finish()}}});
     table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
                   : insert("memory:///repeated", *stream, {}).value();
+    EXPECT_EQ(read({*table, std::nullopt, "id < 0"}).rows, "[]");
   }
   ASSERT_LT(table->manifest()->fragments->at(0).files[0].size.get().value(), 64u << 10);
-  size_t before = table->cache().store().weight();
   EXPECT_EQ(read({*table, std::nullopt, "id = 300"}).rows,
-            fmt::format(R"([{{"id":300,"text":"{}"}}])", std::string(20'000, 'b')));
-  EXPECT_LT(table->cache().store().weight(), before + (4 << 20));
-  EXPECT_EQ(Scanner({*table, std::nullopt, "text > 'b'"}).count().value(), 3800u);
+            fmt::format(R"([{{"id":300,"text":"{}"}}])", std::string(20'000, 'd')));
+  EXPECT_LT(Cache::of_process().store().weight(), before + (4 << 20));
+  EXPECT_EQ(Scanner({*table, std::nullopt, "text > 'b'"}).count().value(), 1900u);
+}
+
+// Vectors that are computed later take up no space in the files.
+TEST(Scanner, DoesNotKeepMissingVectors) {
+  auto columns = schema({field("id", int32())});
+  std::optional<Dataset> table;
+  for (int part = 0; part < 20; ++part) {
+    auto stream = stream_of(columns, {{columns, 100, {make_fixed(int32(), std::vector<int32_t>(100, part))}}});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///missing", *stream, {}).value();
+  }
+  table = add_columns(*table, *schema({field("vector", fixed_size_list(field("item", float32()), 384))})).value();
+  size_t before = table->cache().store().weight();
+  EXPECT_EQ(read({*table, std::nullopt, "vector IS NOT NULL"}).rows, "[]");
+  EXPECT_LT(table->cache().store().weight(), before + (1 << 20));
+}
+
+// Merges with some of the columns leave the rows in their fragments.
+TEST(Scanner, ForgetsReplacedValuesOfDictionaries) {
+  auto columns = schema({field("id", int32()), field("word", dictionary(int32(), utf8()))});
+  auto row = [&](int id, char letter) {
+    ArrayPtr word = cast(make_text({std::string(10'000, letter)}), columns->fields[1]->type).value();
+    return RecordBatch{columns, 1, {make_fixed(int32(), std::vector{id}), word}};
+  };
+  std::optional<Dataset> table;
+  for (int id : {0, 1, 2}) {
+    auto stream = stream_of(columns, {row(id, 'a')});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///words", *stream, {}).value();
+  }
+  table = add_columns(*table, *schema({field("x", int32())})).value();
+  size_t first = 0;
+  for (char letter = 'b'; letter <= 'z'; ++letter) {
+    table = merge_insert(*table, row(1, letter), {.on = {"id"}, .update = true}).value().dataset;
+    EXPECT_EQ(read({*table, {{"id"}}, fmt::format("word LIKE '{}%'", letter)}).rows, R"([{"id":1}])");
+    if (!first) first = table->cache().store().weight();
+  }
+  EXPECT_LT(table->cache().store().weight(), first + 100'000);
 }
 
 // Documents, pictures: how long they are, their type doesn't tell.
