@@ -431,3 +431,23 @@ test('failures of a store are clear, come in time, and hold up no other store', 
   proxy.delay = 0;
   assert.strictEqual(await tamber.tableCountRows.call(table), 1);
 });
+
+// On disks, the system's page cache does this.
+test('a server fetches the vectors of a table in a bucket once', async (t) => {
+  const { proxy, options, uri } = await startS3(t);
+  const database = await tamber.databaseNew(uri, options);
+  for (const count of [1_000, 20_000]) {  // fetched as a whole, and in parts
+    const dimension = 128, values = Float32Array.from({ length: count * dimension }, () => Math.random());
+    const vectors = arrow.makeData({
+      type: new arrow.FixedSizeList(dimension, new arrow.Field('item', new arrow.Float32())), length: count,
+      child: arrow.makeData({ type: new arrow.Float32(), data: values }),
+    });
+    await createTable(database, `v${count}`, new arrow.Table({ vector: new arrow.Vector([vectors]) }));
+    const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), `v${count}`);
+    const query = { _queryVector: Array.from(values.subarray(0, dimension)), _nprobes: 1, _select: ['vector'] };
+    const [first] = await search(table, query);
+    proxy.seen.length = 0;
+    const [again] = await search(table, query);
+    assert.deepStrictEqual([again._distance, first._distance, proxy.seen.length], [0, 0, 0]);
+  }
+});

@@ -48,6 +48,7 @@ struct CacheStore::State {
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   Ordered ordered = {};
   size_t weight = 0;
+  std::unordered_map<std::type_index, size_t> weights = {};  // of each type
   uint64_t moves = 0;
 
   // Moves an entry to the front, unless it is near the front already: threads that read the same few entries would
@@ -60,6 +61,7 @@ struct CacheStore::State {
 
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
     weight -= entry->weight;
+    weights[entry->type] -= entry->weight;
     by_key.erase({entry->key, entry->type});
     ordered.erase(entry->ordered);
     dropped.splice(dropped.end(), entries, entry);
@@ -83,22 +85,30 @@ std::shared_ptr<const void> CacheStore::get(std::string_view key, std::type_inde
   return nullptr;
 }
 
-void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight) {
+void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight,
+                     size_t share) {
   std::list<Entry> dropped;  // destroyed after the lock is released: values may be large
   std::list<Entry> fresh;
   weight += key.size() + kOverhead;
   fresh.push_back({std::string(key), type, std::move(value), weight});
   Ordered ordered{{fresh.front().key, fresh.begin()}};
   std::lock_guard lock(state_->mutex);
+  size_t& of_type = state_->weights[type];
   auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
-  if (weight > state_->capacity) return;
+  if (weight > state_->capacity / share) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
   fresh.front().ordered = state_->ordered.insert(ordered.extract(ordered.begin()));
   fresh.front().moved = ++state_->moves;
   state_->entries.splice(state_->entries.begin(), fresh);
   state_->weight += weight;
+  of_type += weight;
   while (state_->weight > state_->capacity) state_->drop(std::prev(state_->entries.end()), dropped);
+  for (auto end = state_->entries.end(); of_type > state_->capacity / share;)
+    if (auto last = std::prev(end); last->type == type)
+      state_->drop(last, dropped);
+    else
+      end = last;
 }
 
 void CacheStore::remove_all(std::string_view prefix) {

@@ -19,7 +19,9 @@ class CacheStore {
   ~CacheStore();
 
   std::shared_ptr<const void> get(std::string_view key, std::type_index type);
-  void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight);
+  // `share`: the values of this type together weigh at most the capacity divided by it.
+  void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight,
+           size_t share = 1);
   void remove_all(std::string_view prefix);
 
   size_t capacity() const;
@@ -55,9 +57,9 @@ class Cache {
     return std::static_pointer_cast<const T>(store_->get(prefix_ + std::string(key), typeid(T)));
   }
   template <class T>
-  void put(std::string_view key, std::shared_ptr<const T> value) const {
+  void put(std::string_view key, std::shared_ptr<const T> value, size_t share = 1) const {
     size_t weight = memory_size(*value);
-    store_->put(prefix_ + std::string(key), typeid(T), std::move(value), weight);
+    store_->put(prefix_ + std::string(key), typeid(T), std::move(value), weight, share);
   }
   // Calls `load` if the key is missing. Concurrent callers may load the same value twice.
   template <class T, class Load>

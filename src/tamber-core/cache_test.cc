@@ -32,6 +32,17 @@ TEST(Cache, ForgetsWhatWasUsedLongestAgo) {
   EXPECT_TRUE(cache.get<Blob>("c"));
 }
 
+TEST(Cache, LimitsTheShareOfAType) {
+  Cache cache(100'000);
+  cache.put("old", std::make_shared<const Other>());
+  for (const char* key : {"a", "b", "c"}) cache.put(key, blob(20'000), 2);
+  EXPECT_FALSE(cache.get<Blob>("a"));
+  EXPECT_TRUE(cache.get<Blob>("b") && cache.get<Blob>("c") && cache.get<Other>("old"));
+  cache.put("d", blob(50'000), 2);  // too large for it
+  EXPECT_FALSE(cache.get<Blob>("d"));
+  EXPECT_TRUE(cache.get<Blob>("b"));
+}
+
 TEST(Cache, KeepsTypesAndPrefixesApart) {
   Cache cache(10'000), one = cache.with_prefix("1"), two = cache.with_prefix("2");
   auto value = blob(1);

@@ -89,14 +89,14 @@ uint64_t ObjectStore::max_read_size() {
   return size;
 }
 
-Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_t> size) const {
+Result<ReaderPtr> ObjectStore::open(const StorePath& path, std::optional<uint64_t> size, uint64_t whole) const {
   auto opened = [&]() -> Result<ReaderPtr> {
     if (auto reader = TRY(client_->open(path, traits_.block_size))) return reader;
     uint64_t object_size = size ? *size : TRY(client_->head(path)).size;
     auto remote = std::make_shared<const RemoteReader>(client_, path, object_size, traits_.block_size,
                                                        download_retries_, retry_timeout_);
     // Fetch small objects whole, since their parts would be requested next.
-    if (object_size > traits_.block_size) return remote;
+    if (object_size > std::max(whole, traits_.block_size)) return remote;
     return reader_of(path, TRY(remote->read_all()), traits_.block_size);
   }();
   if (!opened && opened.error().is(kObjectNotFound)) return fail(kNotFound, opened.error().subject());

@@ -67,8 +67,8 @@ class ObjectStore {
   // For operations that only the client has: conditional puts, renames that never replace.
   StoreClient& client() const { return *client_; }
 
-  // `size`, when it is known, may save a request.
-  Result<ReaderPtr> open(const StorePath& path, std::optional<uint64_t> size = {}) const;
+  // `size`, when it is known, may save a request. Remote objects of up to `whole` bytes are fetched at once.
+  Result<ReaderPtr> open(const StorePath& path, std::optional<uint64_t> size = {}, uint64_t whole = 0) const;
   Result<Buffer> read(const StorePath& path) const;
 
   ObjectWriter create(const StorePath& path) const;

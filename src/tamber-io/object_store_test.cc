@@ -3,6 +3,8 @@
 #include <google/protobuf/wrappers.pb.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "platform/base/testing.h"
 #include "platform/store/aws.h"
 #include "platform/store/file.h"
@@ -43,6 +45,33 @@ TEST(ObjectStore, OpensObjectsOfAnySize) {
       EXPECT_EQ(*store->size(path), size);
       EXPECT_EQ(store->read(path)->text(), bytes.text());
     }
+}
+
+TEST(RememberingReader, ReadsEachByteOnce) {
+  struct Source final : Reader {
+    explicit Source(const Buffer& bytes) : Reader({}, bytes.size(), 1), bytes(bytes), reads(bytes.size()) {}
+    Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
+      for (size_t i = 0; i < into.size(); ++i) into[i] = bytes.data()[offset + i], ++reads[offset + i];
+      return {};
+    }
+    size_t read_cached(uint64_t, std::span<uint8_t>) const override { return 0; }
+    Buffer bytes;
+    mutable std::vector<int> reads;
+  };
+  auto bytes = pattern(200'001);
+  auto source = std::make_shared<Source>(bytes);
+  ReaderPtr reader = remembering(source);
+  for (ByteRange range : {ByteRange{100'000, 100'001}, {16'384, 32'768}, {16'383, 16'383}, {200'000, 200'001}}) {
+    EXPECT_EQ(reader->read(range)->text(), bytes.slice(range.begin, range.size()).text());
+    std::vector<uint8_t> again(range.size());
+    EXPECT_EQ(reader->read_cached(range.begin, again), again.size());
+  }
+  EXPECT_EQ(std::ranges::max(source->reads), 1);
+  std::mt19937 random(1);
+  for (int i = 0; i < 1000; ++i) {
+    uint64_t begin = random() % bytes.size(), end = begin + random() % (bytes.size() - begin + 1);
+    ASSERT_EQ(reader->read({begin, end})->text(), bytes.slice(begin, end - begin).text()) << begin << ".." << end;
+  }
 }
 
 TEST(ObjectStore, TellsMissingObjectsApart) {

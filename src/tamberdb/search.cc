@@ -240,7 +240,6 @@ Result<PlanNodePtr> plan_search(const Dataset& dataset, const SearchRequest& giv
   scanner.columns = request.columns;
   scanner.computed_columns = request.computed_columns;
   if (request.filter) scanner.filter = *request.filter;
-  scanner.looks_seldom = true;
   scanner.text = request.text_query;
   scanner.text_limit = request.text_limit;
   scanner.wand_factor = request.wand_factor;

@@ -36,6 +36,7 @@ class ReportingStream final : public BatchStream {
   Result<std::optional<RecordBatch>> next() override {
     auto batch = catching([&] { return stream_->next(); });
     if (batch) return batch;
+    forget_if_damaged(dataset_, batch.error());
     if (was_cleaned_up(dataset_, batch.error())) *outdated_ = dataset_.version();
     return std::unexpected(reading_error(batch.error()));
   }
@@ -268,7 +269,6 @@ Result<uint64_t> Table::count_rows(const std::optional<std::string>& filter) {
   auto count = [&](const Dataset& dataset) -> Result<uint64_t> {
     Scanner scanner{TRY(describe_blobs(dataset))};
     if (filter) scanner.filter = *filter;
-    scanner.looks_seldom = true;
     return scanner.count();
   };
   return reported([&] { return read(count); });

@@ -214,11 +214,12 @@ class Table {
   template <class Read>
   std::invoke_result_t<Read, const Dataset&> read(Read&& read) {
     Dataset dataset = TRY(current());
-    auto result = read(dataset);
+    auto result = read(dataset.for_queries());
     forget_if_left(dataset);
+    if (!result) forget_if_damaged(dataset, result.error());
     if (result || !was_cleaned_up(dataset, result.error())) return result;
     install(TRY(latest_unless_dropped(dataset)), dataset);
-    return read(TRY(current()));
+    return read(TRY(current()).for_queries());
   }
   template <class Write>
   Result<uint64_t> write(Write&& write, const RetryLimits& limits = {});  // the version that it made

@@ -207,6 +207,39 @@ TEST(Table, IsReadWhileItIsCleanedUp) {
   EXPECT_EQ(reads, 1);
 }
 
+// Searches keep what they read of a file. They may go on with it for some minutes after a damaged file was restored.
+TEST(Table, ChoosesRowsToWriteByWhatABucketHasNow) {
+  struct Store : ForwardingStore {
+    std::optional<uint8_t> damage;  // takes the place of all bytes of data files
+    Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
+      TRY(ForwardingStore::read(path, offset, into));
+      if (damage && path.parent().name() == "data") std::ranges::fill(into, *damage);
+      return {};
+    }
+  };
+  auto store = std::make_shared<Store>();
+  constexpr size_t kRows = 20'000;
+  std::vector<int32_t> ids(kRows);
+  std::vector<std::string> names(kRows);
+  for (size_t i = 0; i < kRows; ++i) names[i] = std::to_string(ids[i] = static_cast<int32_t>(i * 7919 % 1'000'003 + 1));
+  auto batch = RecordBatch::make(kColumns, {make_fixed(int32(), std::move(ids)), make_text(names)}).value();
+  auto database = Database::connect("custom://store/db", {.store = {.client = store}}).value();
+  auto table = database->create_table("t", batch).value(), other = database->create_table("other", batch).value();
+  for (auto& each : {table, other}) EXPECT_EQ(each->delete_rows("id = 0")->deleted_rows, 0u);  // reads the metadata
+
+  store->damage = 0;
+  EXPECT_EQ(table->count_rows("id = 0"), kRows);
+  store->damage.reset();
+  EXPECT_EQ(table->delete_rows("id = 0")->deleted_rows, 0u);
+  EXPECT_EQ(table->count_rows("id = 0"), kRows);
+
+  // But what can't be read isn't kept.
+  store->damage = 0x7f;
+  EXPECT_TRUE(error_of(other->find({})).contains("a page is damaged"));
+  store->damage.reset();
+  EXPECT_EQ(error_of(other->find({})), "");
+}
+
 TEST(Table, WritesToTheNewestVersionThoughAnOldOneIsCheckedOutMeanwhile) {
   struct Store : ForwardingStore {
     std::function<void()> now;

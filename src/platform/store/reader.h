@@ -55,6 +55,9 @@ class Reader {
 
 using ReaderPtr = std::shared_ptr<const Reader>;
 
+// A reader that keeps in memory what it has read, in blocks.
+ReaderPtr remembering(ReaderPtr reader);
+
 // A reader for bytes in memory.
 ReaderPtr reader_of(StorePath path, Buffer bytes, uint64_t block_size);
 

@@ -67,6 +67,10 @@ void forget_replaced(const Dataset& old, const Dataset& now) {
     if (!std::ranges::count(*now.indices(), index.uuid, &IndexMetadata::uuid)) cache.clear(to_text(index.uuid));
 }
 
+void forget_if_damaged(const Dataset& dataset, const Error& error) {
+  if (error.is(kCorruptFile)) dataset.cache().clear(data_folder(dataset.base()).text());
+}
+
 Dataset::Dataset(std::shared_ptr<const Place> place, Record record)
     : Dataset(std::move(place), std::make_shared<const Record>(std::move(record))) {
   auto last = cache().get<Record>(kLastMet);
@@ -88,7 +92,15 @@ Result<const FileFormat*> Dataset::file_format() const {
 Dataset Dataset::with_schema(SchemaPtr schema) const {
   auto manifest = std::make_shared<Manifest>(*this->manifest());
   manifest->schema = std::move(schema);
-  return Dataset(place_, std::make_shared<const Record>(Record{std::move(manifest), indices(), location()}));
+  Dataset dataset = *this;
+  dataset.record_ = std::make_shared<const Record>(Record{std::move(manifest), indices(), location()});
+  return dataset;
+}
+
+Dataset Dataset::for_queries() const {
+  Dataset dataset = *this;
+  dataset.for_queries_ = true;
+  return dataset;
 }
 
 Result<Dataset> Dataset::load(std::shared_ptr<const Place> place, const ManifestLocation& location) {

@@ -64,6 +64,11 @@ class Dataset {
   Result<std::optional<Dataset>> blobs() const;
   // This version with other types for some of its columns. Only for reading.
   Dataset with_schema(SchemaPtr schema) const;
+  // This version for queries, which may miss for a while that data files were changed, because a damaged one was
+  // restored: for a second on disks, and for kKeepObjects in buckets. Writes must not: they store rows again, and
+  // choose them.
+  Dataset for_queries() const;
+  bool is_for_queries() const { return for_queries_; }
 
   Result<Dataset> checkout(uint64_t version) const;
   // The newest version. If that is this one, it costs a check of the folder, and nothing is read again.
@@ -124,6 +129,7 @@ class Dataset {
 
   std::shared_ptr<const Place> place_;
   std::shared_ptr<const Record> record_;
+  bool for_queries_ = false;
 };
 
 size_t memory_size(const Dataset::Record& record);
@@ -132,5 +138,8 @@ size_t memory_size(const Dataset::Record& record);
 // take up disk space after they are removed. This happens by itself when a version is first loaded. Who goes on reading
 // the old one caches its files again, and calls this afterwards.
 void forget_replaced(const Dataset& old, const Dataset& now);
+
+// After a read failed: if a file is damaged, removes what the cache has of the data files, since they may be restored.
+void forget_if_damaged(const Dataset& dataset, const Error& error);
 
 }  // namespace tamber

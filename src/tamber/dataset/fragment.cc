@@ -21,9 +21,16 @@ std::string deletions_key(const Fragment& fragment) {
   return fmt::format("deletion/{}/{}/{}", fragment.id, file.read_version, file.id);
 }
 
-uint64_t small_file_size(const Dataset& dataset) {
-  constexpr uint64_t kMost = 128 << 10, kShare = 4;
-  return std::min(kMost, dataset.cache().store().capacity() / kShare / (dataset.manifest()->fragments->size() + 1));
+// All files of a version together may take up a share of the cache.
+static uint64_t share_of_cache(const Dataset& dataset, uint64_t most) {
+  return std::min(most,
+                  dataset.cache().store().capacity() / kShareOfFiles / (dataset.manifest()->fragments->size() + 1));
+}
+
+uint64_t small_file_size(const Dataset& dataset) { return share_of_cache(dataset, 128 << 10); }
+
+uint64_t kept_file_size(const Dataset& dataset) {
+  return share_of_cache(dataset, dataset.is_for_queries() ? UINT64_MAX : 32 << 10);
 }
 
 std::string joined_key(uint64_t fragment_id) { return fmt::format("joined/{}/", fragment_id / kJoinedFragments); }

@@ -80,9 +80,14 @@ struct FragmentStatistics {
 // The cache key of a fragment's deletion vector. The fragment must have a deletion file.
 std::string deletions_key(const Fragment& fragment);
 
-// Small data files, in bytes: the cache keeps their rows (tamber/read/joined_rows.h), and in buckets the files. So if a
-// version has very many fragments, its limit is lower, and most of the cache is left to others.
+// Small data files, in bytes: the cache keeps their rows (tamber/read/joined_rows.h). If a version has very many
+// fragments, its limit is lower, and most of the cache is left to others.
 uint64_t small_file_size(const Dataset& dataset);
+// In buckets, the cache keeps what is read of data files up to this size, as the page cache does on disks. Writes must
+// read what is there now, but even they take the smallest from the cache: to fetch thousands would take too long.
+uint64_t kept_file_size(const Dataset& dataset);
+// These files take up at most this part (1 / 4) of the cache. Otherwise scans of many tables would evict indexes.
+inline constexpr size_t kShareOfFiles = 4;
 // What the cache keeps of a bucket's files is fetched again after this time: they may be gone, or a damaged one may
 // have been restored.
 inline constexpr std::chrono::minutes kKeepObjects(10);

@@ -17,7 +17,7 @@ struct OpenFile {
   FileProjection projection;
 };
 
-// A small file of a bucket, which stays in memory.
+// A file of a bucket, of which stays in memory what was read.
 struct KeptFile {
   ReaderPtr reader;
   std::chrono::steady_clock::time_point fetched = std::chrono::steady_clock::now();
@@ -27,7 +27,16 @@ size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->siz
 // Null if the file must be fetched.
 std::shared_ptr<const KeptFile> kept_file(const Dataset& dataset, const StorePath& path) {
   auto kept = dataset.cache().get<KeptFile>(path.text());
-  return kept && std::chrono::steady_clock::now() - kept->fetched <= kKeepObjects ? kept : nullptr;
+  bool usable = kept && kept->reader->size() <= kept_file_size(dataset) &&
+                std::chrono::steady_clock::now() - kept->fetched <= kKeepObjects;
+  return usable ? kept : nullptr;
+}
+
+// Files up to this size are fetched as a whole: to ask for the parts that a query needs, one after the other, takes
+// longer.
+uint64_t whole_file_size(const Dataset& dataset) {
+  constexpr uint64_t kMost = 4 << 20, kTogether = 16 << 20;
+  return std::min({kMost, kTogether / (dataset.manifest()->fragments->size() + 1), kept_file_size(dataset)});
 }
 
 // The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
@@ -88,15 +97,19 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
   ReaderPtr opened = kept   ? kept->reader
                      : many ? TRY(open_for_long(dataset.store(), path))
-                            : TRY(dataset.store()->open(path, file.size.get()));
+                            : TRY(dataset.store()->open(path, file.size.get(), whole_file_size(dataset)));
+  if (store.remote && !kept && opened->size() <= kept_file_size(dataset)) {
+    if (!opened->resident()) opened = platform::remembering(std::move(opened));
+    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
+  }
   FileScheduler scheduled = scheduler.schedule(opened, priority);
   auto metadata = dataset.cache().get<FileMetadata>(path.text());
   if (!metadata) {
-    metadata = TRY(FileReader::open(scheduled, file.original_fields())).metadata();
+    auto reader = FileReader::open(scheduled, file.original_fields());
+    if (!reader) dataset.cache().clear(path.text());  // a damaged file may be restored
+    metadata = TRY(std::move(reader)).metadata();
     dataset.cache().put<FileMetadata>(path.text(), metadata);
   }
-  if (store.remote && !kept && opened->resident() && opened->size() <= small_file_size(dataset))
-    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(std::move(opened)));
   if (format.records_columns && !metadata->format->records_columns)
     return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
   auto columns = TRY(columns_of(file, *metadata));
@@ -238,6 +251,11 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
       return fail(kNotSupported, fmt::format("Scanning blob columns such as \"{}\" is not yet supported", field.name));
   FragmentReader::State state;
   state.priority = options.priority;
+  // In buckets, the tombstones come while the files are opened.
+  std::optional<Task<std::shared_ptr<const DeletionVector>>> tombstones;
+  if (dataset_.store()->traits().remote && record_->deletion_file &&
+      !dataset_.cache().get<DeletionVector>(deletions_key(*record_)))
+    tombstones.emplace(jobs(), [this] { return deletions(); });
   ScanScheduler scheduler = options.scheduler ? *options.scheduler : ScanScheduler(dataset_.store());
   for (auto& file : record_->files)
     if (auto opened = TRY(open_file(*this, file, projection, scheduler, options.priority, options.fresh)))
@@ -258,7 +276,7 @@ Result<FragmentReader> FileFragment::open(const Schema& projection, const Fragme
       return damaged(fmt::format("has {} rows, and {} in a data file", state.physical_rows, file.reader.num_rows()));
     state.row_bytes += file.reader.row_bytes(file.projection);
   }
-  auto deleted = TRY(deletions());
+  auto deleted = tombstones ? TRY(tombstones->wait()) : TRY(deletions());
   uint64_t inside =
       deleted && state.physical_rows ? deleted->rows().rank(static_cast<uint32_t>(state.physical_rows - 1)) : 0;
   if (deleted && deleted->size() != inside) return damaged("has rows deleted that it does not have");

@@ -60,12 +60,12 @@ bool is_same(const JoinedFragment& one, const FileFragment& fragment, seconds no
 
 }  // namespace
 
-JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom)
+JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options)
     : projection_(std::move(projection)),
       options_(std::move(options)),
       now_(std::chrono::floor<seconds>(std::chrono::steady_clock::now().time_since_epoch())),
       // Looking at all files takes longer than the rest of a scan.
-      trusted_(dataset.store()->traits().remote ? seconds(kKeepObjects) : seconds(looks_seldom)) {
+      trusted_(dataset.store()->traits().remote ? seconds(kKeepObjects) : seconds(dataset.is_for_queries())) {
   ArrowSchemaPtr stored = projection_.to_arrow();
   auto fields = stored->fields;
   if (options_.with_row_id) fields.push_back(row_id_field());

@@ -9,8 +9,8 @@ namespace tamber {
 // Reads joined rows for one scan. Thread-safe.
 class JoinedReader {
  public:
-  // `projection` and `options`: as for FileFragment::open(). `looks_seldom`: see ScanOptions.
-  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, bool looks_seldom);
+  // `projection` and `options`: as for FileFragment::open().
+  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options);
 
   // Whether the cache remembers a scan for these columns.
   bool repeats() const { return repeats_; }

@@ -269,11 +269,12 @@ class ScanTasks final : public BatchTasks {
                                .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
                                .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_};
-      JoinedReader reader(dataset_, columns, read, options_.looks_seldom);
+      JoinedReader reader(dataset_, columns, read);
       // All columns of joined rows are read. A program may search once and end, so at first only the smallest are
       // joined.
       uint64_t bytes = reader.repeats() ? 128 << 10 : 32 << 10;
       max_joined_bytes_ = std::min(bytes, small_file_size(dataset_));
+      if (dataset_.store()->traits().remote) max_joined_bytes_ = std::min(max_joined_bytes_, kept_file_size(dataset_));
       // Columns that are in no file take up memory, too: they were added later, or the rows came without.
       max_joined_rows_ = std::min<uint64_t>(options_.batch_size.value_or(65'536) / kJoinedFragments,
                                             bytes / std::max<uint64_t>(row_width(columns).sum, 1));

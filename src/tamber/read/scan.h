@@ -25,10 +25,7 @@ struct ScanOptions {
   bool with_row_address = false;
   // Returns deleted rows, too, with null as id and address. Not with `rows` or `found`.
   bool keep_deleted = false;
-  bool use_indexes = true;  // to find the rows of the condition
-  // For queries: looks only every second whether small files that the cache knows are still the same. Writes
-  // look at once, since they store the rows again.
-  bool looks_seldom = false;
+  bool use_indexes = true;                       // to find the rows of the condition
   bool fresh = false;                            // reads all files, not what the cache keeps of small ones
   std::optional<uint64_t> io_buffer_bytes = {};  // prefetch limit for remote stores
 };

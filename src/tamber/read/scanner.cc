@@ -292,7 +292,6 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
                                  .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,
                                  .keep_deleted = include_deleted_rows,
                                  .use_indexes = use_scalar_index,
-                                 .looks_seldom = looks_seldom,
                                  .io_buffer_bytes = io_buffer_size});
 }
 
@@ -305,8 +304,7 @@ Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList s
                                            .batch_size = batch_size,
                                            .max_batch_size = rows_of_batch(*vectors, dataset.store()->traits().remote),
                                            .with_row_id = row_id,
-                                           .with_row_address = true,
-                                           .looks_seldom = looks_seldom}));
+                                           .with_row_address = true}));
   std::vector<std::string> others{std::string(kRowAddress)};
   if (row_id) others.emplace_back(kRowId);
   return vectors_first(std::move(rows), *dataset.schema(), nearest->column, std::move(others));
@@ -338,8 +336,7 @@ Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const Tabl
     if (outline.prefilter.expression)
       allowed = TRY(outline.prefilter.scan(dataset, {.projection = std::make_shared<const Schema>(),
                                                      .fragments = covered_by(dataset, index),
-                                                     .with_row_address = true,
-                                                     .looks_seldom = looks_seldom}));
+                                                     .with_row_address = true}));
     query.vector = vectors.slice(at, dimension);
     PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->max_partitions.value_or(UINT64_MAX));
     plans.push_back(top_k_by_distance(std::move(ranked), query.count));
@@ -485,10 +482,8 @@ Result<uint64_t> Scanner::count() const {
     if (!fragments) return dataset.count_rows();
   }
   // Count the rows by scanning them.
-  ScanOptions scan{.projection = std::make_shared<const Schema>(),
-                   .fragments = list,
-                   .with_row_address = !condition.expression,
-                   .looks_seldom = looks_seldom};
+  ScanOptions scan{
+      .projection = std::make_shared<const Schema>(), .fragments = list, .with_row_address = !condition.expression};
   PlanNodePtr plan = TRY(condition.scan(dataset, std::move(scan)));
   auto stream = TRY(run_plan(*count_rows(std::move(plan))));
   auto row = TRY(stream->next());

@@ -70,7 +70,6 @@ struct Scanner {
   std::optional<uint32_t> batch_size = {};
   bool strict_batch_size = false;               // exactly `batch_size` (default 8192) rows in all batches but the last
   bool use_scalar_index = true;                 // for the filter
-  bool looks_seldom = false;                    // see ScanOptions
   std::optional<uint64_t> io_buffer_size = {};  // bytes; prefetch limit for remote stores
   // Also returns rows that were deleted since the last compaction, with null as _rowid. Needs `with_row_id`; not for
   // searches.
