@@ -44,27 +44,40 @@ constexpr size_t kOverhead = 280;
 struct CacheStore::State {
   const size_t capacity;
   mutable std::mutex mutex = {};
-  std::list<Entry> entries = {};  // most recently used first
+  struct OfType {
+    std::list<Entry> entries = {};  // most recently used first
+    size_t weight = 0;
+  };
+  std::unordered_map<std::type_index, OfType> types = {};  // some dozen
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
   Ordered ordered = {};
   size_t weight = 0;
-  std::unordered_map<std::type_index, size_t> weights = {};  // of each type
   uint64_t moves = 0;
 
   // Moves an entry to the front, unless it is near the front already: threads that read the same few entries would
   // otherwise contend for the list.
   void use(std::list<Entry>::iterator entry) {
-    if (moves - entry->moved < entries.size() / 8) return;
+    if (moves - entry->moved < by_key.size() / 8) return;
     entry->moved = ++moves;
+    std::list<Entry>& entries = types[entry->type].entries;
     entries.splice(entries.begin(), entries, entry);
+  }
+
+  // The type whose last entry was used longest ago.
+  OfType& oldest() {
+    OfType* oldest = nullptr;
+    for (auto& [_, one] : types)
+      if (!one.entries.empty() && (!oldest || one.entries.back().moved < oldest->entries.back().moved)) oldest = &one;
+    return *oldest;
   }
 
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
     weight -= entry->weight;
-    weights[entry->type] -= entry->weight;
+    OfType& same = types[entry->type];
+    same.weight -= entry->weight;
     by_key.erase({entry->key, entry->type});
     ordered.erase(entry->ordered);
-    dropped.splice(dropped.end(), entries, entry);
+    dropped.splice(dropped.end(), same.entries, entry);
   }
 };
 
@@ -93,22 +106,18 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   fresh.push_back({std::string(key), type, std::move(value), weight});
   Ordered ordered{{fresh.front().key, fresh.begin()}};
   std::lock_guard lock(state_->mutex);
-  size_t& of_type = state_->weights[type];
+  State::OfType& same = state_->types[type];
   auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
   if (weight > state_->capacity / share) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
   fresh.front().ordered = state_->ordered.insert(ordered.extract(ordered.begin()));
   fresh.front().moved = ++state_->moves;
-  state_->entries.splice(state_->entries.begin(), fresh);
+  same.entries.splice(same.entries.begin(), fresh);
   state_->weight += weight;
-  of_type += weight;
-  while (state_->weight > state_->capacity) state_->drop(std::prev(state_->entries.end()), dropped);
-  for (auto end = state_->entries.end(); of_type > state_->capacity / share;)
-    if (auto last = std::prev(end); last->type == type)
-      state_->drop(last, dropped);
-    else
-      end = last;
+  same.weight += weight;
+  while (same.weight > state_->capacity / share) state_->drop(std::prev(same.entries.end()), dropped);
+  while (state_->weight > state_->capacity) state_->drop(std::prev(state_->oldest().entries.end()), dropped);
 }
 
 void CacheStore::remove_all(std::string_view prefix) {
@@ -123,7 +132,7 @@ size_t CacheStore::capacity() const { return state_->capacity; }
 
 size_t CacheStore::entries() const {
   std::lock_guard lock(state_->mutex);
-  return state_->entries.size();
+  return state_->by_key.size();
 }
 
 size_t CacheStore::weight() const {

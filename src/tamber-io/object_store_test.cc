@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "platform/base/testing.h"
 #include "platform/store/aws.h"
@@ -72,6 +73,24 @@ TEST(RememberingReader, ReadsEachByteOnce) {
     uint64_t begin = random() % bytes.size(), end = begin + random() % (bytes.size() - begin + 1);
     ASSERT_EQ(reader->read({begin, end})->text(), bytes.slice(begin, end - begin).text()) << begin << ".." << end;
   }
+}
+
+TEST(RememberingReader, IsReadByManyThreadsWhileItForgets) {
+  auto bytes = pattern(200'001);
+  ReaderPtr reader = remembering(remembering(reader_of({}, bytes, 1)));
+  std::vector<std::thread> threads;
+  for (unsigned seed = 0; seed < 4; ++seed)
+    threads.emplace_back([&, seed] {
+      std::mt19937 random(seed);
+      for (int i = 0; i < 500; ++i) {
+        uint64_t begin = random() % bytes.size(), end = begin + random() % (bytes.size() - begin + 1);
+        EXPECT_EQ(reader->read({begin, end})->text(), bytes.slice(begin, end - begin).text());
+        if (seed == 0 && i == 250) reader->forget();
+      }
+    });
+  for (auto& thread : threads) thread.join();
+  std::vector<uint8_t> into(1);
+  EXPECT_EQ(reader->read_cached(0, into), 0u);
 }
 
 TEST(ObjectStore, TellsMissingObjectsApart) {

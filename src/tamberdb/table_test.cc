@@ -211,9 +211,12 @@ TEST(Table, IsReadWhileItIsCleanedUp) {
 TEST(Table, ChoosesRowsToWriteByWhatABucketHasNow) {
   struct Store : ForwardingStore {
     std::optional<uint8_t> damage;  // takes the place of all bytes of data files
+    std::optional<uint64_t> moved;  // where one bit of them is wrong
     Result<> read(const StorePath& path, uint64_t offset, std::span<uint8_t> into) override {
       TRY(ForwardingStore::read(path, offset, into));
-      if (damage && path.parent().name() == "data") std::ranges::fill(into, *damage);
+      if (path.parent().name() != "data") return {};
+      if (damage) std::ranges::fill(into, *damage);
+      if (moved && *moved >= offset && *moved - offset < into.size()) into[*moved - offset] ^= 0x40;
       return {};
     }
   };
@@ -232,6 +235,18 @@ TEST(Table, ChoosesRowsToWriteByWhatABucketHasNow) {
   store->damage.reset();
   EXPECT_EQ(table->delete_rows("id = 0")->deleted_rows, 0u);
   EXPECT_EQ(table->count_rows("id = 0"), kRows);
+
+  // The metadata, too, may have been damaged: here, the ids seem to begin 64 bytes later.
+  auto third = database->create_table("third", batch).value();
+  std::optional<Buffer> file;
+  ASSERT_TRUE(store->list(StorePath::parse("db/third.tamber/data").value(), {}, [&](const ObjectInfo& object) {
+    file = store->get(object.path).value();
+    return true;
+  }));
+  store->moved = file->text().find(std::string_view("\x0a\x01\x00\x12\x03\x80\xf1\x04", 8)) + 2;
+  EXPECT_EQ(third->count_rows("id = 63353"), 0u);
+  store->moved.reset();
+  EXPECT_EQ(third->delete_rows("id = 63353")->deleted_rows, 1u);
 
   // But what can't be read isn't kept.
   store->damage = 0x7f;

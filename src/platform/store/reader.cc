@@ -24,6 +24,7 @@ class RememberingReader final : public Reader {
     Buffer bytes = TRY(reader_->read({first, end}));
     std::memcpy(into.data() + known, bytes.data() + (begin - first), into.size() - known);
     std::lock_guard lock(mutex_);
+    if (blocks_.empty()) return {};
     auto blocks = std::span(blocks_).subspan(first / kBlock, (end - first + kBlock - 1) / kBlock);
     // Each slice keeps all of the bytes in memory.
     bool all_new = std::ranges::all_of(blocks, &Buffer::empty);
@@ -39,7 +40,7 @@ class RememberingReader final : public Reader {
     while (done < into.size()) {
       uint64_t at = offset + done;
       std::unique_lock lock(mutex_);
-      Buffer block = blocks_[at / kBlock];
+      Buffer block = blocks_.empty() ? Buffer() : blocks_[at / kBlock];
       lock.unlock();
       if (block.empty()) break;
       size_t count = std::min<size_t>(into.size() - done, block.size() - at % kBlock);
@@ -49,11 +50,17 @@ class RememberingReader final : public Reader {
     return done;
   }
 
+  void forget() const override {
+    std::vector<Buffer> blocks;  // destroyed after the lock is released
+    std::lock_guard lock(mutex_);
+    blocks_.swap(blocks);
+  }
+
  private:
   static constexpr uint64_t kBlock = 16 << 10;  // small, since a query may want single rows that lie far apart
   const ReaderPtr reader_;
   mutable std::mutex mutex_;
-  mutable std::vector<Buffer> blocks_;  // empty: not read yet
+  mutable std::vector<Buffer> blocks_;  // empty: not read yet. None after forget().
 };
 
 }  // namespace

@@ -44,6 +44,9 @@ class Reader {
   // The whole object if it is in memory; otherwise null.
   virtual const Buffer* resident() const { return nullptr; }
 
+  // From now on keeps nothing in memory that was read: see remembering().
+  virtual void forget() const {}
+
   // Bounds check. Ranges that come from a file are untrusted, so check them before allocating memory.
   Result<> check(ByteRange range) const;
 

@@ -68,7 +68,8 @@ void forget_replaced(const Dataset& old, const Dataset& now) {
 }
 
 void forget_if_damaged(const Dataset& dataset, const Error& error) {
-  if (error.is(kCorruptFile)) dataset.cache().clear(data_folder(dataset.base()).text());
+  if (error.is(kCorruptFile) && dataset.store()->traits().remote)
+    dataset.cache().clear(data_folder(dataset.base()).text());
 }
 
 Dataset::Dataset(std::shared_ptr<const Place> place, Record record)

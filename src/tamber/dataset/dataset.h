@@ -139,7 +139,8 @@ size_t memory_size(const Dataset::Record& record);
 // the old one caches its files again, and calls this afterwards.
 void forget_replaced(const Dataset& old, const Dataset& now);
 
-// After a read failed: if a file is damaged, removes what the cache has of the data files, since they may be restored.
+// After a query of a bucket failed: if a file is damaged, removes what the cache has of the data files, since they may
+// be restored.
 void forget_if_damaged(const Dataset& dataset, const Error& error);
 
 }  // namespace tamber

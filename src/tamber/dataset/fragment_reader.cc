@@ -21,6 +21,9 @@ struct OpenFile {
 struct KeptFile {
   ReaderPtr reader;
   std::chrono::steady_clock::time_point fetched = std::chrono::steady_clock::now();
+
+  explicit KeptFile(ReaderPtr reader) : reader(std::move(reader)) {}
+  ~KeptFile() { reader->forget(); }  // a search may still use the reader, and the cache no longer counts its memory
 };
 size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->size(); }
 
@@ -32,11 +35,25 @@ std::shared_ptr<const KeptFile> kept_file(const Dataset& dataset, const StorePat
   return usable ? kept : nullptr;
 }
 
-// Files up to this size are fetched as a whole: to ask for the parts that a query needs, one after the other, takes
-// longer.
-uint64_t whole_file_size(const Dataset& dataset) {
-  constexpr uint64_t kMost = 4 << 20, kTogether = 16 << 20;
-  return std::min({kMost, kTogether / (dataset.manifest()->fragments->size() + 1), kept_file_size(dataset)});
+// Whether these columns may take up half of a file.
+bool are_most(const Schema& columns, const DataFile& file, uint64_t rows) {
+  uint64_t bytes = 0;
+  for (const Field& field : columns.fields) {
+    auto width = byte_width(*field.type());
+    if (!width) return true;
+    bytes += *width * rows;
+  }
+  return 2 * bytes >= file.size.get().value_or(0);
+}
+
+// Files of a bucket up to this size are fetched as a whole, since requests for their parts, one after the other, take
+// longer. If a query wants only a few numbers, that is true only of small tables.
+uint64_t whole_file_size(const FileFragment& fragment, const DataFile& file, const Schema& columns) {
+  constexpr uint64_t kMost = 2 << 20;
+  const Dataset& dataset = fragment.dataset();
+  uint64_t table = are_most(columns, file, fragment.record().physical_rows.value_or(0)) ? 16 << 20 : 4 << 20;
+  uint64_t size = std::min(kMost, table / (dataset.manifest()->fragments->size() + 1));
+  return std::min(std::max(size, small_file_size(dataset)), kept_file_size(dataset));
 }
 
 // The subset of the fields that is in a data file. A struct may have no member left, if others were dropped. Packed
@@ -95,20 +112,25 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   auto kept = store.remote && !fresh ? kept_file(dataset, path) : nullptr;
   // Columns that were added or replaced one by one are in many files, which can't all stay open.
   bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
+  uint64_t whole = store.remote ? whole_file_size(fragment, file, wanted) : 0;
   ReaderPtr opened = kept   ? kept->reader
                      : many ? TRY(open_for_long(dataset.store(), path))
-                            : TRY(dataset.store()->open(path, file.size.get(), whole_file_size(dataset)));
+                            : TRY(dataset.store()->open(path, file.size.get(), whole));
   if (store.remote && !kept && opened->size() <= kept_file_size(dataset)) {
     if (!opened->resident()) opened = platform::remembering(std::move(opened));
     dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
   }
   FileScheduler scheduled = scheduler.schedule(opened, priority);
-  auto metadata = dataset.cache().get<FileMetadata>(path.text());
+  // Writes don't use the metadata of queries, who may have read it while the file was damaged.
+  std::string key = path.text();
+  auto metadata = dataset.cache().get<FileMetadata>(key);
+  if (!metadata && store.remote && dataset.is_for_queries())
+    metadata = dataset.cache().get<FileMetadata>(key += "/queries");
   if (!metadata) {
     auto reader = FileReader::open(scheduled, file.original_fields());
     if (!reader) dataset.cache().clear(path.text());  // a damaged file may be restored
     metadata = TRY(std::move(reader)).metadata();
-    dataset.cache().put<FileMetadata>(path.text(), metadata);
+    dataset.cache().put<FileMetadata>(key, metadata);
   }
   if (format.records_columns && !metadata->format->records_columns)
     return fail(kVersionConflict, "Attempt to use the tamber v2 reader to read a legacy file");
@@ -312,8 +334,9 @@ bool FileFragment::is_in_memory(const Schema& projection) const {
   if (record_->deletion_file && !dataset_.cache().get<DeletionVector>(deletions_key(*record_))) return false;
   std::vector<int32_t> ids = projection.field_ids();
   return std::ranges::all_of(record_->files, [&](const DataFile& file) {
-    return !std::ranges::any_of(ids, [&](int32_t id) { return std::ranges::count(file.fields, id) > 0; }) ||
-           kept_file(dataset_, path_of(file));
+    if (!std::ranges::any_of(ids, [&](int32_t id) { return std::ranges::count(file.fields, id) > 0; })) return true;
+    auto kept = kept_file(dataset_, path_of(file));
+    return kept && kept->reader->resident();
   });
 }
 

@@ -119,7 +119,8 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
     }
   }
   // Repeated texts take up little space in a file, and much in memory.
-  const uint64_t most_bytes = 2 * kJoinedFragments * small_file_size(dataset);
+  const uint64_t most_bytes =
+      std::min(2 * kJoinedFragments * small_file_size(dataset), dataset.cache().store().capacity() / kShareOfFiles / 2);
   auto join = [&]() -> Result<RecordBatch> {
     RecordBatch all = TRY(concat(columns_, parts));
     // Parts that were known bring entries of rows that are gone, and would pass them on for ever.
@@ -148,8 +149,8 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
     auto latest = dataset.cache().get<JoinedRows>(key);
     if (latest && !latest->batch.schema) return rows;
     for (const JoinedFragment& one : fits(latest) ? latest->fragments : std::vector<JoinedFragment>()) {
+      if (!exists(one) || std::ranges::count(joined->fragments, one.record.id, id_of)) continue;
       auto next = std::ranges::lower_bound(joined->fragments, one.record.id, {}, id_of);
-      if (!exists(one) || (next != joined->fragments.end() && next->record.id == one.record.id)) continue;
       parts.insert(parts.begin() + (next - joined->fragments.begin()),
                    latest->batch.slice(one.rows.begin, one.rows.size()));
       joined->fragments.insert(next, one);
@@ -165,7 +166,7 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
   } else {
     return rows;
   }
-  dataset.cache().put<JoinedRows>(key, std::move(joined));
+  dataset.cache().put<JoinedRows>(key, std::move(joined), kShareOfFiles);
   return rows;
 }
 

@@ -240,9 +240,10 @@ class ScanTasks final : public BatchTasks {
     if (end - at_ < 2) return {};
     std::vector<FileFragment> fragments;
     fragments.reserve(end - at_);
-    for (size_t i = at_; i < end; ++i) fragments.push_back(parts_[i].fragment);
+    for (size_t i = at_; i < end; ++i) fragments.push_back(std::move(parts_[i].fragment));
     size_t count = joined_->reader.count_joinable(fragments);
-    if (count < 2) return {};
+    if (count < 2) count = 0;
+    for (size_t i = count; i < fragments.size(); ++i) parts_[at_ + i].fragment = std::move(fragments[i]);
     fragments.erase(fragments.begin() + count, fragments.end());
     return fragments;
   }
