@@ -75,19 +75,20 @@ async function search(table, { text = '', tag = '', since = '' }) {
   if (tag) conditions.push(`array_has(tags, ${quote(tag)})`);
   if (since) conditions.push(`created >= ${timestamp(since)}`);
   const find = async (query) =>
-    arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true, ...query }, false)).toArray();
+    arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true, ...query }, false));
   const query = { _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
   if (conditions.length) query._filter = conditions.join(' AND ');
-  const byDate = (one, other) => other.created - one.created;
   if (text) {
     Object.assign(query, { _queryVector: await embed(text), _nprobes: 20, _metricType: 'cosine' });
   } else {  // the newest: a limit alone takes the first rows
     const dates = await find({ ...query, _select: ['id', 'created'], _limit: undefined });
-    if (dates.length === 0) return [];
-    query._filter = `id IN (${dates.sort(byDate).slice(0, 20).map(({ id }) => quote(id))})`;
+    if (dates.numRows === 0) return [];
+    const created = [...dates.getChild('created')];  // rows of Arrow take several times as long to sort
+    const newest = [...created.keys()].sort((one, other) => created[other] - created[one]).slice(0, 20);
+    query._filter = `id IN (${newest.map((row) => quote(dates.get(row).id))})`;
   }
-  const found = await find(query);
-  if (!text) found.sort(byDate);
+  const found = (await find(query)).toArray();
+  if (!text) found.sort((one, other) => other.created - one.created);
   return found.map(({ id, text, tags, created }) =>
     ({ id, text, tags: [...tags], created: new Date(created).toISOString() }));
 }
