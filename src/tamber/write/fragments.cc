@@ -148,8 +148,8 @@ class VectorCheck final : public BatchStream {
       if (count == 0) continue;
       warned_.insert(i);
       log_warning(log_target::kInsert,
-                  "Column {}: {} of {} vectors have a null or NaN inside. They have no distance to others, so searches "
-                  "find them last or not at all",
+                  "Column {}: {} of {} vectors have a null or NaN inside. Searches take a null for 0, and find vectors "
+                  "with NaN last; indexes leave out both",
                   batch->schema->fields[i]->name, count, batch->num_rows);
     }
     return batch;
