@@ -10,7 +10,7 @@ namespace tamber::db {
 // The index types, each with its parameters.
 struct AutoIndex {};          // IvfPqIndex for vectors, BTreeIndex for all others
 struct BTreeIndex {};         // =, <, IN, IS NULL on numbers, texts, dates and booleans
-struct BitmapIndex {};        // the same, for columns with few distinct values
+struct BitmapIndex {};        // the same on whole numbers and texts, for few distinct values
 struct LabelListIndex {};     // array_has_any() and array_has_all() on lists
 struct NGramIndex {};         // contains() on texts
 using FtsIndex = TextParams;  // full-text search, ranked by BM25
