@@ -47,6 +47,7 @@ struct CacheStore::State {
   struct OfType {
     std::list<Entry> entries = {};  // most recently used first
     size_t weight = 0;
+    size_t share = 0;  // bytes of the capacity
   };
   std::unordered_map<std::type_index, OfType> types = {};  // some dozen
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
@@ -63,12 +64,13 @@ struct CacheStore::State {
     entries.splice(entries.begin(), entries, entry);
   }
 
-  // The type whose last entry was used longest ago.
-  OfType& oldest() {
-    OfType* oldest = nullptr;
+  // The type whose last entry was used longest ago, if possible one that takes up more than its share.
+  OfType& next_evicted() {
+    auto order = [](const OfType& one) { return std::pair(one.weight <= one.share, one.entries.back().moved); };
+    OfType* next = nullptr;
     for (auto& [_, one] : types)
-      if (!one.entries.empty() && (!oldest || one.entries.back().moved < oldest->entries.back().moved)) oldest = &one;
-    return *oldest;
+      if (!one.entries.empty() && (!next || order(one) < order(*next))) next = &one;
+    return *next;
   }
 
   void drop(std::list<Entry>::iterator entry, std::list<Entry>& dropped) {
@@ -109,15 +111,15 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   State::OfType& same = state_->types[type];
   auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
-  if (weight > state_->capacity / share) return;
+  same.share = state_->capacity / share;
+  if (weight > same.share) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
   fresh.front().ordered = state_->ordered.insert(ordered.extract(ordered.begin()));
   fresh.front().moved = ++state_->moves;
   same.entries.splice(same.entries.begin(), fresh);
   state_->weight += weight;
   same.weight += weight;
-  while (same.weight > state_->capacity / share) state_->drop(std::prev(same.entries.end()), dropped);
-  while (state_->weight > state_->capacity) state_->drop(std::prev(state_->oldest().entries.end()), dropped);
+  while (state_->weight > state_->capacity) state_->drop(std::prev(state_->next_evicted().entries.end()), dropped);
 }
 
 void CacheStore::remove_all(std::string_view prefix) {

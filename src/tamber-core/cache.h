@@ -19,7 +19,8 @@ class CacheStore {
   ~CacheStore();
 
   std::shared_ptr<const void> get(std::string_view key, std::type_index type);
-  // `share`: the values of this type together weigh at most the capacity divided by it.
+  // `share`: in a full cache, types that weigh more than the capacity divided by it are evicted first. The same for all
+  // values of a type. A single value that weighs more is not kept.
   void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight,
            size_t share = 1);
   void remove_all(std::string_view prefix);

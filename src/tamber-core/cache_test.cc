@@ -12,6 +12,7 @@ struct Blob {
   size_t size;
 };
 size_t memory_size(const Blob& blob) { return blob.size; }
+struct Part : Blob {};
 struct Other {};
 size_t memory_size(const Other&) { return 1; }
 
@@ -32,15 +33,19 @@ TEST(Cache, ForgetsWhatWasUsedLongestAgo) {
   EXPECT_TRUE(cache.get<Blob>("c"));
 }
 
-TEST(Cache, LimitsTheShareOfAType) {
+TEST(Cache, EvictsFirstWhatExceedsItsShare) {
   Cache cache(100'000);
   cache.put("old", std::make_shared<const Other>());
-  for (const char* key : {"a", "b", "c"}) cache.put(key, blob(20'000), 2);
-  EXPECT_FALSE(cache.get<Blob>("a"));
-  EXPECT_TRUE(cache.get<Blob>("b") && cache.get<Blob>("c") && cache.get<Other>("old"));
-  cache.put("d", blob(50'000), 2);  // too large for it
-  EXPECT_FALSE(cache.get<Blob>("d"));
-  EXPECT_TRUE(cache.get<Blob>("b"));
+  for (const char* key : {"a", "b", "c", "d"}) cache.put(key, blob(20'000), 4);
+  EXPECT_EQ(cache.store().entries(), 5u);  // nobody else needs the memory
+  cache.put("e", blob(26'000), 4);         // too large for it
+  EXPECT_FALSE(cache.get<Blob>("e"));
+  for (const char* key : {"1", "2"}) cache.put(key, std::make_shared<const Part>(Blob{35'000}));
+  EXPECT_FALSE(cache.get<Blob>("a") || cache.get<Blob>("b") || cache.get<Blob>("c"));
+  EXPECT_EQ(cache.store().entries(), 4u);
+  cache.put("3", std::make_shared<const Part>(Blob{25'000}));  // within their shares, the oldest go
+  EXPECT_FALSE(cache.get<Other>("old") || cache.get<Blob>("d"));
+  EXPECT_TRUE(cache.get<Part>("1"));
 }
 
 TEST(Cache, KeepsTypesAndPrefixesApart) {

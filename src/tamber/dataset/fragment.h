@@ -86,7 +86,7 @@ uint64_t small_file_size(const Dataset& dataset);
 // In buckets, the cache keeps what is read of data files up to this size, as the page cache does on disks. Writes must
 // read what is there now, but even they take the smallest from the cache: to fetch thousands would take too long.
 uint64_t kept_file_size(const Dataset& dataset);
-// These files take up at most this part (1 / 4) of the cache, and joined rows another one. Otherwise scans of many
+// In a full cache, these files take up at most this part (1 / 4), and joined rows another one. Otherwise scans of many
 // tables would evict indexes.
 inline constexpr size_t kShareOfFiles = 4;
 // What the cache keeps of a bucket's files is fetched again after this time: they may be gone, or a damaged one may

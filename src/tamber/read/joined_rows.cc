@@ -75,7 +75,7 @@ JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentRe
                      projection_.field_ids());
   std::string kind = "joined/" + key_;
   repeats_ = dataset.cache().get<JoinedRows>(kind) != nullptr;
-  if (!repeats_) dataset.cache().put(kind, std::make_shared<const JoinedRows>());
+  if (!repeats_) dataset.cache().put(kind, std::make_shared<const JoinedRows>(), kShareOfFiles);
 }
 
 size_t JoinedReader::count_joinable(std::span<const FileFragment> fragments) const {
