@@ -145,9 +145,10 @@ Result<RecordBatch> JoinedReader::read(std::span<const FileFragment> fragments) 
   if (missing.empty() && std::ranges::all_of(known->fragments, exists)) return rows;
   auto all = rows;
   if (rows) {
-    // Keep what other reads have found: larger fragments divide a group, and a limit leaves some of it out.
+    // Keep what other reads have found: larger fragments divide a group, and a limit leaves some of it out. But a first
+    // scan may be the only one, and copying takes as long as reading.
     auto latest = dataset.cache().get<JoinedRows>(key);
-    if (latest && !latest->batch.schema) return rows;
+    if (latest && (!repeats_ || !latest->batch.schema)) return rows;
     for (const JoinedFragment& one : fits(latest) ? latest->fragments : std::vector<JoinedFragment>()) {
       if (!exists(one) || std::ranges::count(joined->fragments, one.record.id, id_of)) continue;
       auto next = std::ranges::lower_bound(joined->fragments, one.record.id, {}, id_of);
