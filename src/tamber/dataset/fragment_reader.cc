@@ -129,8 +129,9 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
     dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
   }
   FileScheduler scheduled = scheduler.schedule(opened, priority);
-  // Writes don't use the metadata of queries, who may have read it while the file was damaged.
-  std::string key = path.text();
+  // Metadata may have been read while the file was damaged. On disks, a restored file has another stamp; in buckets,
+  // writes don't use the metadata of queries.
+  std::string key = fmt::format("{}/{}", path.text(), opened->stamp());
   auto metadata = dataset.cache().get<FileMetadata>(key);
   if (!metadata && store.remote && dataset.is_for_queries())
     metadata = dataset.cache().get<FileMetadata>(key += "/queries");
