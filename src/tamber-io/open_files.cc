@@ -32,7 +32,7 @@ OpenFiles& open_files() {
 class SharingReader final : public Reader {
  public:
   SharingReader(ObjectStorePtr store, const ReaderPtr& opened)
-      : Reader(opened->path(), opened->size(), opened->block_size()), store_(std::move(store)) {
+      : Reader(opened->path(), opened->size(), opened->block_size(), opened->stamp()), store_(std::move(store)) {
     keep(opened);
   }
   ~SharingReader() override {

@@ -201,6 +201,7 @@ class Translator {
 
   Result<ExpressionPtr> array(const Node& node) {
     std::vector<ArrayPtr> items;
+    TypePtr first = null_type();  // the type of the first item that isn't null
     for (const Node& item : node.args) {
       bool is_negative = item.kind == Kind::Prefix && item.text == "-";
       const Node& value = is_negative ? item.args[0] : item;
@@ -208,7 +209,8 @@ class Translator {
         return invalid(fmt::format("Expected a literal value in array, instead got {} at position {}", print(value),
                                    items.size()));
       items.push_back(TRY(is_negative ? number("-" + value.text) : value_of(value)));
-      if (const TypePtr& first = items[0]->type; *items.back()->type != *first) {
+      if (first->id == TypeId::Null) first = items.back()->type;
+      if (*items.back()->type != *first) {
         auto coerced = coerce_value(items.back(), first);
         if (!coerced)
           return invalid(fmt::format("Array expressions must have a consistent datatype. Expected: {}, got: {}",
@@ -216,6 +218,8 @@ class Translator {
         items.back() = std::move(coerced);
       }
     }
+    for (ArrayPtr& item : items)
+      if (item->type->id == TypeId::Null) item = make_nulls(first, 1);
     auto values = items.empty() ? make_nulls(null_type(), 0) : TRY(concat(items));
     auto type = list(item_field(values->type));
     Buffer offsets = Buffer::adopt(std::vector{0, static_cast<int32_t>(values->length)});

@@ -6,6 +6,7 @@
 
 #include "platform/arrow/text.h"
 #include "platform/runtime/stop.h"
+#include "platform/store/file.h"
 #include "platform/store/testing.h"
 #include "tamber-table/paths.h"
 #include "tamberdb/database.h"
@@ -253,6 +254,37 @@ TEST(Table, ChoosesRowsToWriteByWhatABucketHasNow) {
   EXPECT_TRUE(error_of(other->find({})).contains("a page is damaged"));
   store->damage.reset();
   EXPECT_EQ(error_of(other->find({})), "");
+}
+
+// One wrong bit may be enough for other rows, or for none.
+TEST(Table, ReadsWhatAFileDescribesAgainAfterItWasRestored) {
+  auto folder = platform::TemporaryDirectory::create().value();
+  auto database = Database::connect(platform::file_name(folder.path())).value();
+  auto table = database->create_table("t", rows({1, 2, 3})).value();
+  Dataset now = table->current().value();
+  StorePath file = data_file_path(now.base(), now.manifest()->fragments->front().files[0].path);
+  std::set<uint64_t> stamps;
+  auto write = [&](const Buffer& bytes) {  // as another program does, later than within one tick of the clock
+    do ASSERT_TRUE(now.store()->put(file, bytes));
+    while (!stamps.insert(*platform::file_stamp(file)).second);
+  };
+  auto read = [&] {
+    auto taken = table->take_offsets({0, 1, 2});
+    return taken ? to_json(*taken) : taken.error().display();
+  };
+  const Buffer bytes = now.store()->read(file).value();
+  const std::string before = read();
+  int noticed = 0;
+  for (size_t bit = 0; bit < 8 * bytes.size(); bit += 61) {
+    std::string damaged(bytes.text());
+    damaged[bit / 8] ^= static_cast<char>(1 << bit % 8);
+    write(Buffer::copy_of(damaged));
+    now.cache().clear();  // as in a new process
+    noticed += read() != before;
+    write(bytes);
+    EXPECT_EQ(read(), before) << bit;
+  }
+  EXPECT_GT(noticed, 20);
 }
 
 TEST(Table, WritesToTheNewestVersionThoughAnOldOneIsCheckedOutMeanwhile) {

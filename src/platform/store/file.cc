@@ -26,12 +26,16 @@ Error file_error(const StorePath& path, std::string_view tried, int code, std::s
   return Error(kind, file_name(path), std::move(message), where);
 }
 
-std::optional<uint64_t> file_stamp(const StorePath& path) {
-  struct stat info;
-  if (::stat(file_name(path).c_str(), &info) != 0) return std::nullopt;
+static uint64_t stamp_of(const struct stat& info) {
   // The time of the last change (ctime): a backup may restore the time of the last write.
   uint64_t changed = static_cast<uint64_t>(info.st_ctim.tv_sec) * 1'000'000'000 + info.st_ctim.tv_nsec;
   return Hasher().combine(changed, info.st_ino);
+}
+
+std::optional<uint64_t> file_stamp(const StorePath& path) {
+  struct stat info;
+  if (::stat(file_name(path).c_str(), &info) != 0) return std::nullopt;
+  return stamp_of(info);
 }
 
 Descriptor::~Descriptor() {
@@ -45,7 +49,7 @@ Result<ReadableFile> ReadableFile::open(const StorePath& path) {
   struct stat info;
   if (::fstat(file.get(), &info) != 0) return std::unexpected(file_error(path, "reading the size", errno));
   if (!S_ISREG(info.st_mode)) return fail(kStoreError, file_name(path), "this is not a regular file");
-  return ReadableFile(path, std::move(file), static_cast<uint64_t>(info.st_size));
+  return ReadableFile(path, std::move(file), static_cast<uint64_t>(info.st_size), stamp_of(info));
 }
 
 Result<> ReadableFile::read(uint64_t offset, std::span<uint8_t> into) const {

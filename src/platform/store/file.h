@@ -45,6 +45,7 @@ class ReadableFile {
   const StorePath& path() const { return path_; }
   // The size when the file was opened.
   uint64_t size() const { return size_; }
+  uint64_t stamp() const { return stamp_; }  // file_stamp() at that time
 
   // Fills `into` with the bytes from `offset` on, or fails.
   Result<> read(uint64_t offset, std::span<uint8_t> into) const;
@@ -54,12 +55,13 @@ class ReadableFile {
   size_t read_cached(uint64_t offset, std::span<uint8_t> into) const;
 
  private:
-  ReadableFile(StorePath path, Descriptor file, uint64_t size)
-      : path_(std::move(path)), file_(std::move(file)), size_(size) {}
+  ReadableFile(StorePath path, Descriptor file, uint64_t size, uint64_t stamp)
+      : path_(std::move(path)), file_(std::move(file)), size_(size), stamp_(stamp) {}
 
   StorePath path_;
   Descriptor file_;
   uint64_t size_;
+  uint64_t stamp_;
 };
 
 // A new directory (".tmp" + 6 characters) that only this user can open. The destructor removes it with its contents.

@@ -271,7 +271,7 @@ Result<> each_entry(const StorePath& path, Use use) {
 class LocalReader final : public Reader {
  public:
   LocalReader(ReadableFile file, uint64_t block_size)
-      : Reader(file.path(), file.size(), block_size), file_(std::move(file)) {}
+      : Reader(file.path(), file.size(), block_size, file.stamp()), file_(std::move(file)) {}
 
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override { return file_.read(offset, into); }
   size_t read_cached(uint64_t offset, std::span<uint8_t> into) const override {

@@ -21,14 +21,16 @@ struct ByteRange {
 // An open object of known size. Thread-safe. Created by ObjectStore::open.
 class Reader {
  public:
-  Reader(StorePath path, uint64_t size, uint64_t block_size)
-      : path_(std::move(path)), size_(size), block_size_(block_size) {}
+  Reader(StorePath path, uint64_t size, uint64_t block_size, uint64_t stamp = 0)
+      : path_(std::move(path)), size_(size), block_size_(block_size), stamp_(stamp) {}
   virtual ~Reader() = default;
 
   const StorePath& path() const { return path_; }
   uint64_t size() const { return size_; }
   // Requests should not be smaller than this.
   uint64_t block_size() const { return block_size_; }
+  // Of a local file: its file_stamp() when it was opened. Otherwise 0.
+  uint64_t stamp() const { return stamp_; }
 
   // Reads exactly this range, or fails. The buffer's address equals the offset in the object modulo 64, so data that is
   // aligned in the file is aligned in memory.
@@ -54,6 +56,7 @@ class Reader {
   StorePath path_;
   uint64_t size_;
   uint64_t block_size_;
+  uint64_t stamp_;
 };
 
 using ReaderPtr = std::shared_ptr<const Reader>;

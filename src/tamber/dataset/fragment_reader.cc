@@ -35,23 +35,31 @@ std::shared_ptr<const KeptFile> kept_file(const Dataset& dataset, const StorePat
   return usable ? kept : nullptr;
 }
 
-// Whether these columns may take up half of a file.
-bool are_most(const Schema& columns, const DataFile& file, uint64_t rows) {
-  uint64_t bytes = 0;
-  for (const Field& field : columns.fields) {
-    auto width = byte_width(*field.type());
-    if (!width) return true;
-    bytes += *width * rows;
-  }
-  return 2 * bytes >= file.size.get().value_or(0);
+// Whether these columns take up more than half of a file. How long each text is isn't known yet: they share evenly what
+// the numbers and vectors leave.
+bool are_most(const Schema& columns, const Schema& stored, const DataFile& file, uint64_t rows) {
+  auto bytes_of = [&](const Schema& schema, uint64_t text) {
+    uint64_t bytes = 0;
+    for (const Field& field : schema.fields) {
+      auto width = byte_width(*field.type());
+      bytes += width ? *width * rows : text;
+    }
+    return bytes;
+  };
+  uint64_t size = file.size.get().value_or(0), numbers = bytes_of(stored, 0);
+  uint64_t texts = bytes_of(stored, 1) - numbers;  // their count
+  uint64_t text = texts && size > numbers ? (size - numbers) / texts : 1;
+  return 2 * bytes_of(columns, text) > size;
 }
 
 // Files of a bucket up to this size are fetched as a whole, since requests for their parts, one after the other, take
-// longer. If a query wants only a few numbers, that is true only of small tables.
-uint64_t whole_file_size(const FileFragment& fragment, const DataFile& file, const Schema& columns) {
+// longer. If a query wants little of them, that is true only of small tables.
+uint64_t whole_file_size(const FileFragment& fragment, const DataFile& file, const Schema& columns,
+                         const Schema& stored) {
   constexpr uint64_t kMost = 2 << 20;
   const Dataset& dataset = fragment.dataset();
-  uint64_t table = are_most(columns, file, fragment.record().physical_rows.value_or(0)) ? 16 << 20 : 4 << 20;
+  uint64_t rows = fragment.record().physical_rows.value_or(0);
+  uint64_t table = are_most(columns, stored, file, rows) ? 16 << 20 : 4 << 20;
   uint64_t size = std::min(kMost, table / (dataset.manifest()->fragments->size() + 1));
   return std::min(std::max(size, small_file_size(dataset)), kept_file_size(dataset));
 }
@@ -112,7 +120,7 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   auto kept = store.remote && !fresh ? kept_file(dataset, path) : nullptr;
   // Columns that were added or replaced one by one are in many files, which can't all stay open.
   bool many = store.on_disk() && fragment.record().files.size() > files_per_fragment(store);
-  uint64_t whole = store.remote ? whole_file_size(fragment, file, wanted) : 0;
+  uint64_t whole = store.remote ? whole_file_size(fragment, file, wanted, stored) : 0;
   ReaderPtr opened = kept   ? kept->reader
                      : many ? TRY(open_for_long(dataset.store(), path))
                             : TRY(dataset.store()->open(path, file.size.get(), whole));
@@ -121,8 +129,9 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
     dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
   }
   FileScheduler scheduled = scheduler.schedule(opened, priority);
-  // Writes don't use the metadata of queries, who may have read it while the file was damaged.
-  std::string key = path.text();
+  // Metadata may have been read while the file was damaged. On disks, a restored file has another stamp; in buckets,
+  // writes don't use the metadata of queries.
+  std::string key = fmt::format("{}/{}", path.text(), opened->stamp());
   auto metadata = dataset.cache().get<FileMetadata>(key);
   if (!metadata && store.remote && dataset.is_for_queries())
     metadata = dataset.cache().get<FileMetadata>(key += "/queries");

@@ -1,6 +1,7 @@
 #include "tamber/read/scanner.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -125,6 +126,33 @@ TEST(Scanner, FetchesSmallRemoteFilesOnce) {
         EXPECT_EQ(read(scanner).rows, expected) << filter << ", " << names[0];
         EXPECT_EQ(store->reads, kFragments) << filter << ", " << names[0];
       }
+}
+
+// Larger ones are fetched whole for most of their columns. For short texts beside vectors, that would take longer.
+TEST(Scanner, FetchesWholeRemoteFilesForMostOfTheirColumns) {
+  auto store = std::make_shared<CountingStore>();
+  constexpr int kFragments = 2;
+  auto make = [&](int letters, int dimension) {
+    auto vector = fixed_size_list(field("item", float32()), dimension);
+    std::vector<std::string> texts;
+    for (int i = 0; i < kRows; ++i) texts.push_back(fmt::format("{:0{}}", i, letters));
+    RecordBatch rows{schema({field("id", int32()), field("text", utf8()), field("vector", vector)}),
+                     kRows,
+                     {make_fixed(int32(), std::vector<int32_t>(kRows)), make_text(texts),
+                      make_fixed_list(vector, kRows, make_fixed(float32(), std::vector<float>(kRows * dimension)))}};
+    InsertOptions options{.limits = {.max_rows = kRows}, .open = {.store = {.client = store}}};
+    return insert(fmt::format("custom://store/{}", letters), *stream_of(rows.schema, {rows, rows}), options).value();
+  };
+  const Dataset words = make(10, 40).for_queries(), documents = make(160, 1).for_queries();
+  const std::tuple<const Dataset&, std::vector<std::string>, bool> kCases[] = {
+      {words, {"text"}, false},    {words, {"id", "text"}, false},       {words, {"vector"}, true},
+      {documents, {"text"}, true}, {documents, {"id", "vector"}, false}, {documents, {"id", "text", "vector"}, true}};
+  for (const auto& [table, columns, whole] : kCases) {
+    table.cache().clear();
+    store->reads = 0;
+    read({table, {columns}});
+    EXPECT_EQ(store->reads == kFragments, whole) << table.uri() << " " << fmt::format("{}", columns);
+  }
 }
 
 // Rows of small fragments stay in the cache. They must not be taken for those of another version or other columns.
