@@ -1,9 +1,11 @@
-// Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores.
+// Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores. Then a
+// search whose filter few rows pass, with an index and without.
+import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import { comparePairs } from './pairs.mjs';
-import { directory, ipc, items, scaled, tamber } from './support.mjs';
+import { arrow, directory, ipc, items, scaled, tamber } from './support.mjs';
 
 const rows = scaled(1_000_000), dimension = 128;
 const table = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'items', ipc(items(rows, dimension)), 'create');
@@ -45,4 +47,18 @@ await comparePairs(`The 10 nearest of ${rows} vectors of ${dimension} floats`, {
   'all rows, each of 100 searches at once': atOnce(100),
   'DuckDB, all rows': searches({}, searchDuckdb),
   'one pass over the same bytes in memory': passOverMemory,
+});
+
+// The index is of no use for other metrics.
+const few = { _filter: `id % ${Math.ceil(rows / 100)} = 7` }, queries = Array.from({ length: 20 }, (_, i) => i / 20);
+const nearest = () => Promise.all(queries.map(async (x) => {
+  const found = await search({ ...few, _queryVector: Array.from({ length: dimension }, (_, i) => (x + i * 0.618) % 1) });
+  return [...arrow.tableFromIPC(found).getChild('id')];
+}));
+const exact = await nearest();
+await tamber.tableCreateVectorIndex.call(table, { num_sub_vectors: 16, max_iters: 5 });
+assert.deepEqual(await nearest(), exact, 'an index must not miss any of few rows');
+await comparePairs('The 10 nearest of 100 rows that pass a filter', {
+  'with an index': searches(few),
+  'without one': searches({ ...few, _metricType: 'cosine' }),
 });

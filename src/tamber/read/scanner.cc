@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
 #include <set>
 
 #include "platform/base/settings.h"
@@ -25,6 +26,10 @@ namespace {
 
 // Narrower values (in bytes) are read before sort and limit: fetching single ones would cost more than reading all.
 constexpr size_t kNarrow = 10;
+
+// If a filter allows so few rows, comparing all of them takes about as long as a search in an index, which would miss
+// some. In a bucket each of them is a request.
+constexpr uint64_t kFewRows = 1000, kFewRequests = 16;
 
 bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
@@ -296,11 +301,13 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
 }
 
 // The vectors of some fragments, with the address and, if wanted, the id of each row.
-Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList some, bool row_id) const {
+Result<PlanNodePtr> Scanner::scan_vectors(const Outline& outline, FragmentList some, bool row_id,
+                                          std::shared_ptr<const CandidateRows> found) const {
   auto vectors = std::make_shared<const Schema>(TRY(dataset.schema()->project({nearest->column})));
   PlanNodePtr rows =
       TRY(outline.prefilter.scan(dataset, {.projection = vectors,
                                            .fragments = std::move(some),
+                                           .found = std::move(found),
                                            .batch_size = batch_size,
                                            .max_batch_size = rows_of_batch(*vectors, dataset.store()->traits().remote),
                                            .with_row_id = row_id,
@@ -330,15 +337,21 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline) const {
 Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const TableIndex& index, const Array& vectors,
                                               VectorQuery query) const {
   size_t dimension = TRY(vector_type(*dataset.schema(), nearest->column)).dimension;
+  const DistanceType distance = std::get<VectorParams>(index.parts[0].index->info.params).distance;
   std::vector<PlanNodePtr> plans;
   for (size_t at = 0; at < vectors.length; at += dimension) {
     PlanNodePtr allowed;
-    if (outline.prefilter.expression)
+    CompareRows compare;
+    if (outline.prefilter.expression) {
       allowed = TRY(outline.prefilter.scan(dataset, {.projection = std::make_shared<const Schema>(),
                                                      .fragments = covered_by(dataset, index),
                                                      .with_row_address = true}));
+      compare = [scanner = *this, outline, distance, range = DistanceRange{nearest->range.lower, query.range.upper}](
+                    const RowIdTreeMap& rows) { return scanner.compare_few(outline, rows, distance, range); };
+    }
     query.vector = vectors.slice(at, dimension);
-    PlanNodePtr ranked = rank_rows(index, query, std::move(allowed), nearest->max_partitions.value_or(UINT64_MAX));
+    PlanNodePtr ranked =
+        rank_rows(index, query, std::move(allowed), nearest->max_partitions.value_or(UINT64_MAX), std::move(compare));
     plans.push_back(top_k_by_distance(std::move(ranked), query.count));
   }
   return union_all(std::move(plans));
@@ -346,12 +359,38 @@ Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const Tabl
 
 // Compares vectors with the query, and returns the nearest rows by their exact distance. `rows` has the vectors and
 // _rowaddr.
-Result<PlanNodePtr> Scanner::rank_exactly(PlanNodePtr rows, DistanceType distance) const {
+Result<PlanNodePtr> Scanner::rank_exactly(PlanNodePtr rows, DistanceType distance, DistanceRange range) const {
   const Schema& table = *dataset.schema();
   auto type = TRY(vector_type(table, nearest->column)).column;
   auto query = TRY(ColumnQuery::make(distance, type, *TRY(query_vector(table, *nearest))));
-  rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), {.lower = nearest->range.lower});
+  rows = add_distances(std::move(rows), 0, std::move(query), searched_rows(), range);
   return top_k_by_distance(std::move(rows), searched_rows());
+}
+
+// The nearest of the rows that the prefilter let through, if these are few; otherwise null.
+Result<PlanNodePtr> Scanner::compare_few(const Outline& outline, const RowIdTreeMap& rows, DistanceType distance,
+                                         DistanceRange range) const {
+  if (rows.size() > (dataset.store()->traits().remote ? kFewRequests : kFewRows)) return nullptr;
+  // Scans keep small fragments in the cache, but read them only as a whole. Opening each would take longer.
+  const auto width = byte_width(*dataset.schema()->field(nearest->column)->type());
+  const uint64_t small = (128 << 10) / width.value_or(SIZE_MAX);
+  CandidateRows found{rows, {}};
+  for (const Fragment& fragment : *dataset.manifest()->fragments) {
+    auto id = static_cast<uint32_t>(fragment.id);
+    if (!rows.find(id)) continue;
+    if (fragment.physical_rows.value_or(UINT64_MAX) <= small)
+      found.rows.insert_fragment(id);
+    else
+      found.exact.insert(id);
+  }
+  PlanNodePtr vectors =
+      TRY(scan_vectors(outline, nullptr, false, std::make_shared<const CandidateRows>(std::move(found))));
+  // An index lacks vectors that have no distance to others. For cosine these are at NaN, which lies in no range.
+  if (distance == DistanceType::Cosine)
+    range.lower = range.lower.value_or(-INFINITY);
+  else
+    vectors = drop_holes(std::move(vectors));
+  return rank_exactly(std::move(vectors), distance, range);
 }
 
 // Vector search by an index. Distances from the index may be estimates. They are replaced by exact ones if the query
@@ -384,7 +423,7 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, const TableIndex& in
       auto vectors = std::make_shared<const Schema>(TRY(table.project({nearest->column})));
       rows = take_columns(dataset, distinct_rows(std::move(rows)), vectors);
       rows = TRY(vectors_first(std::move(rows), table, nearest->column, {std::string(kRowAddress)}));
-      rows = TRY(rank_exactly(std::move(rows), params.distance));
+      rows = TRY(rank_exactly(std::move(rows), params.distance, {.lower = nearest->range.lower}));
     }
     attempts.push_back(std::move(rows));
     return {};
@@ -396,7 +435,8 @@ Result<PlanNodePtr> Scanner::search(const Outline& outline, const TableIndex& in
       query.count = query.count > all / 10 ? all : query.count * 10;
   PlanNodePtr rows = first_with(std::move(attempts), count);
   if (!missing->empty()) {
-    PlanNodePtr others = TRY(rank_exactly(TRY(scan_vectors(outline, missing, false)), params.distance));
+    PlanNodePtr others =
+        TRY(rank_exactly(TRY(scan_vectors(outline, missing, false)), params.distance, {.lower = nearest->range.lower}));
     rows = top_k_by_distance(union_all({std::move(rows), std::move(others)}), count);
   }
   if (exact && nearest->range.upper) {

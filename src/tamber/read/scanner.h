@@ -8,6 +8,7 @@
 #include "tamber-linalg/nearest.h"
 #include "tamber-query/planner.h"
 #include "tamber/dataset/index.h"
+#include "tamber/read/find.h"
 #include "tamber/read/text_search.h"
 
 namespace tamber {
@@ -96,12 +97,15 @@ struct Scanner {
   Result<> choose_late_columns(Outline& outline, const std::vector<ColumnPath>& stored) const;
   void push_down_limit(Outline& outline) const;
   Result<PlanNodePtr> scan(const Outline& outline) const;
-  Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id) const;
+  Result<PlanNodePtr> scan_vectors(const Outline& outline, FragmentList some, bool row_id,
+                                   std::shared_ptr<const CandidateRows> found = {}) const;
   Result<PlanNodePtr> search(const Outline& outline) const;
   Result<PlanNodePtr> search(const Outline& outline, const TableIndex& index) const;
   Result<PlanNodePtr> index_candidates(const Outline& outline, const TableIndex& index, const Array& vectors,
                                        VectorQuery query) const;
-  Result<PlanNodePtr> rank_exactly(PlanNodePtr rows, DistanceType distance) const;
+  Result<PlanNodePtr> rank_exactly(PlanNodePtr rows, DistanceType distance, DistanceRange range) const;
+  Result<PlanNodePtr> compare_few(const Outline& outline, const RowIdTreeMap& rows, DistanceType distance,
+                                  DistanceRange range) const;
   Result<PlanNodePtr> search_text(const Outline& outline) const;
   uint64_t searched_rows() const;
   Result<PlanNodePtr> sort(PlanNodePtr rows, const Outline& outline) const;

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "platform/arrow/compute.h"
 #include "tamber-core/projection.h"
 #include "tamber-linalg/nearest.h"
+#include "tamber-linalg/vector_column.h"
 
 namespace tamber {
 namespace {
@@ -24,12 +26,13 @@ Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const Task
 // Searches all parts of an index, and more partitions of them as long as there are too few rows.
 class RankStream final : public BatchStream {
  public:
-  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions, ArrowSchemaPtr schema,
-             TaskContext context)
+  RankStream(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions, CompareRows compare,
+             ArrowSchemaPtr schema, TaskContext context)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
         max_partitions_(max_partitions),
+        compare_(std::move(compare)),
         schema_(std::move(schema)),
         context_(std::move(context)) {}
   const ArrowSchemaPtr& schema() const override { return schema_; }
@@ -42,6 +45,11 @@ class RankStream final : public BatchStream {
         auto addresses = TRY(collect_addresses(*allowed_, context_));
         num_allowed_ = addresses.size();
         rows = std::make_shared<const RowIdTreeMap>(addresses);
+        if (PlanNodePtr few = compare_ ? TRY(compare_(*rows)) : nullptr) {
+          found_ = num_allowed_;  // no partition is needed
+          stream_ = TRY(few->execute(context_));
+          return next();
+        }
       }
       for (const IndexPart& part : index_.parts) allowed_in_part_.push_back(part.moves->before(rows));
       TRY(start_search());
@@ -103,6 +111,7 @@ class RankStream final : public BatchStream {
   RankQuery query_;
   PlanNodePtr allowed_;
   const uint64_t max_partitions_;
+  CompareRows compare_;
   ArrowSchemaPtr schema_;
   TaskContext context_;
   bool begun_ = false;
@@ -113,11 +122,12 @@ class RankStream final : public BatchStream {
 
 class RankNode final : public PlanNode {
  public:
-  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions)
+  RankNode(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions, CompareRows compare)
       : index_(std::move(index)),
         query_(std::move(query)),
         allowed_(std::move(allowed)),
         max_partitions_(max_partitions),
+        compare_(std::move(compare)),
         schema_(platform::schema({row_address_field(), std::holds_alternative<VectorQuery>(query_)
                                                            ? distance_field()
                                                            : field("_score", float32())})) {}
@@ -132,7 +142,7 @@ class RankNode final : public PlanNode {
   const ArrowSchemaPtr& schema() const override { return schema_; }
   std::span<const PlanNodePtr> inputs() const override { return {&allowed_, allowed_ ? size_t(1) : 0}; }
   Result<BatchStreamPtr> execute(const TaskContext& context) const override {
-    return std::make_unique<RankStream>(index_, query_, allowed_, max_partitions_, schema_, context);
+    return std::make_unique<RankStream>(index_, query_, allowed_, max_partitions_, compare_, schema_, context);
   }
 
  private:
@@ -140,7 +150,27 @@ class RankNode final : public PlanNode {
   RankQuery query_;
   PlanNodePtr allowed_;
   uint64_t max_partitions_;
+  CompareRows compare_;
   ArrowSchemaPtr schema_;
+};
+
+class DropHolesNode final : public MapNode {
+ public:
+  using MapNode::MapNode;
+  std::string describe() const override { return "DropHoles"; }
+  const ArrowSchemaPtr& schema() const override { return input_->schema(); }
+
+ protected:
+  Result<Map> start(const TaskContext&) const override {
+    return [](RecordBatch batch) -> Result<RecordBatch> {
+      const Array& vectors = *batch.columns[0];
+      size_t dimension = vectors.type->size;
+      BitmapBuilder keep(batch.num_rows);
+      for (size_t row = 0; row < batch.num_rows; ++row)
+        keep.append(!has_holes(*vectors.children[0]->slice(row * dimension, dimension)));
+      return filter(batch, std::move(keep).finish());
+    };
+  }
 };
 
 class FirstWithNode final : public PlanNode {
@@ -235,9 +265,13 @@ Result<std::optional<TableIndex>> find_vector_index(const Dataset& dataset, std:
   return std::nullopt;
 }
 
-PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions) {
-  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed), max_partitions);
+PlanNodePtr rank_rows(TableIndex index, RankQuery query, PlanNodePtr allowed, uint64_t max_partitions,
+                      CompareRows compare) {
+  return std::make_shared<const RankNode>(std::move(index), std::move(query), std::move(allowed), max_partitions,
+                                          std::move(compare));
 }
+
+PlanNodePtr drop_holes(PlanNodePtr rows) { return std::make_shared<const DropHolesNode>(std::move(rows)); }
 
 PlanNodePtr first_with(std::vector<PlanNodePtr> plans, uint64_t count) {
   return plans.size() == 1 ? plans[0] : std::make_shared<const FirstWithNode>(std::move(plans), count);

@@ -5,8 +5,10 @@
 
 #include <random>
 
+#include "platform/arrow/builder.h"
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
@@ -42,10 +44,12 @@ Dataset new_table(const RecordBatch& batch) {
 }
 
 // Ids and distances as text, the nearest first.
-std::string search(const Dataset& table, NearestQuery query, const std::string& filter = "true", bool first = true) {
+std::string search(const Dataset& table, NearestQuery query, const std::string& filter = "true", bool first = true,
+                   uint64_t offset = 0) {
   query.column = "vector";
   if (!query.vector) query.vector = make_fixed(float32(), std::vector<float>{0.5f, -1, 0, 0.25f});
   Scanner scanner{.dataset = table, .columns = {{"id"}}, .filter = filter, .nearest = query, .filter_first = first};
+  scanner.offset = offset;
   auto stream = scanner.stream();
   if (!stream) return stream.error().message();
   auto batches = collect(**stream);
@@ -130,6 +134,90 @@ TEST(VectorSearch, MeasuresEstimatedRowsAgain) {
   EXPECT_EQ(found, search(more, exact));
 }
 
+// An index would search most of its partitions for a few rows, and its estimates miss some of the nearest.
+TEST(VectorSearch, ComparesAllRowsIfFewAreAllowed) {
+  constexpr int kRows = 10'000;
+  std::mt19937 random(7);
+  auto pick = [&](auto... values) { return std::array{values...}[random() % sizeof...(values)]; };
+  for (auto distance : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot, DistanceType::Hamming}) {
+    bool bytes = distance == DistanceType::Hamming;
+    RecordBatch batch = rows(kRows, 0, 1);
+    auto vectors = [&](size_t count) {
+      std::vector<uint8_t> items(count * kDimension);
+      for (uint8_t& item : items) item = static_cast<uint8_t>(random());
+      return make_vectors(make_fixed(uint8(), std::move(items)), kDimension).value();
+    };
+    if (bytes)
+      batch = RecordBatch::make(schema({batch.schema->fields[0], field("vector", vectors(1)->type)}),
+                                {batch.columns[0], vectors(kRows)})
+                  .value();
+    // One fragment that scans read row by row, and a small one.
+    InsertOptions options{.limits = {.max_rows = 9000}, .stable_row_ids = bytes};
+    Dataset table = insert("memory:///" + make_uuid_text(), *stream_of(batch.schema, {batch}), options).value();
+    VectorParams params{.distance = distance, .partitions = 16, .sub_vectors = 1, .iterations = 5};
+    if (bytes) params.codes = VectorParams::Codes::Flat;
+    table = create_index(table, {.column = "vector", .kind = "Vector", .params = params}).value();
+    table = delete_rows(table, "id % 11 = 5").value();
+    Dataset more = add(table, batch.slice(0, 50));
+    for (int round = 0; round < 60; ++round) {
+      NearestQuery query{.vector = bytes ? vectors(1)->children[0] : rows(1, 0, random()).columns[1]->children[0],
+                         .count = pick(1u, 10u, 2000u),
+                         .distance = distance,
+                         .partitions = bytes ? 16u : 1u};
+      if (random() % 3 == 0) query.range.lower = pick(0.3f, 1.f, 9.f);
+      if (random() % 3 == 0) query.range.upper = pick(0.8f, 2.f, 14.f);
+      if (random() % 3 == 0) query.refine = 2;
+      if (!bytes && random() % 4 == 0) query.max_partitions = 1;
+      NearestQuery exact = query;
+      exact.use_index = false;
+      // Rows here and there, or side by side. An index of whole vectors is exact on the other side of the limit, too.
+      std::string filter =
+          fmt::format("{} < {}", pick("id * 7919 % 10000", "id"), pick(0, 1, 9, 100, 1000, bytes ? 1200 : 500));
+      const Dataset& version = random() % 3 ? table : more;
+      uint64_t offset = pick(0, 0, 5);
+      EXPECT_EQ(search(version, query, filter, true, offset), search(version, exact, filter, true, offset))
+          << to_text(distance) << ", " << filter << ", round " << round;
+    }
+  }
+}
+
+// The rows that an index lacks must not depend on how many a filter allows.
+TEST(VectorSearch, FindsNoVectorsWithHolesThroughAnIndex) {
+  std::mt19937 random(3);
+  FixedBuilder<float> items(float32());
+  for (int i = 0; i < 1500 * kDimension; ++i) {
+    if (random() % 40 == 0)
+      items.append_null();
+    else
+      items.append(random() % 40 ? static_cast<float>(random() % 3) : NAN);  // some vectors are all zeros
+  }
+  RecordBatch batch = rows(1500, 0, 1);
+  batch.columns[1] = make_vectors(std::move(items).finish(), kDimension).value();
+  Dataset table = new_table(batch);
+  for (auto distance : {DistanceType::L2, DistanceType::Cosine, DistanceType::Dot}) {
+    VectorParams flat{.distance = distance, .codes = VectorParams::Codes::Flat, .partitions = 4};
+    table = create_index(table, {.column = "vector", .kind = "Vector", .params = flat, .replace = true}).value();
+    NearestQuery all{.count = 2000, .partitions = 4};
+    auto found = [&](bool first) { return std::ranges::count(search(table, all, "id < 900", first), '{'); };
+    EXPECT_EQ(found(true), found(false)) << to_text(distance);
+    EXPECT_LT(found(true), 900);
+  }
+}
+
+// There each row is a request, and the index is in memory.
+TEST(VectorSearch, ComparesFewerRowsInABucket) {
+  auto store = std::make_shared<CountingStore>();
+  store->shape.block_size = 16;
+  RecordBatch batch = rows(200'000, 0, 1);
+  Dataset table =
+      insert("custom://store/few", *stream_of(batch.schema, {batch}), {.open = {.store = {.client = store}}}).value();
+  VectorParams flat{.codes = VectorParams::Codes::Flat, .partitions = 8};
+  table = create_index(table, {.column = "vector", .kind = "Vector", .params = flat}).value();
+  store->reads = 0;
+  search(table, {}, "id % 2000 = 2");
+  EXPECT_LT(store->reads, 30);
+}
+
 // Estimates must not decide which rows are far enough once exact distances are shown.
 TEST(VectorSearch, FindsRowsBeyondADistance) {
   Dataset table = new_table(rows(600, 0, 1));
@@ -170,6 +258,8 @@ TEST(VectorSearch, FindsListsByAnyOfTheirVectors) {
   exact.use_index = false;
   exact.distance = DistanceType::Cosine;
   EXPECT_EQ(search(table, query), search(table, exact));
+  query.partitions = 1;
+  EXPECT_EQ(search(table, query, "id % 4 = 1"), search(table, exact, "id % 4 = 1"));
 }
 
 }  // namespace
