@@ -3,7 +3,10 @@ import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { DuckDBInstance } from '@duckdb/node-api';
 import { comparePairs } from './pairs.mjs';
-import { arrow, directory, ipc, items, scaled, tamber } from './support.mjs';
+import { arrow, brief, directory, ipc, items, scaled, tamber } from './support.mjs';
+
+// As on a machine with 1 GB. What the last searches read doesn't fit into a quarter of it.
+process.env.TAMBER_CACHE_SIZE ??= 128 << 20;
 
 const rows = 3000, dimension = 384, writes = scaled(1000);
 const table = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'notes', ipc(items(rows, dimension)), 'create');
@@ -67,3 +70,31 @@ await comparePairs('The first search after an add', {
   },
   DuckDB: newestDuckdb,
 }, { rounds: 25 });
+
+// Applications repeat several kinds of searches in turns. Each kind has its own columns in the cache.
+const size = 20, width = 768, passages = items(size * (brief ? 1 : 200), width);
+const library = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'library', ipc(passages.slice(0, 0)), 'create');
+await duckdb.run(`CREATE TABLE library (id INTEGER, name VARCHAR, vector FLOAT[${width}])`);
+for (let from = 0; from < passages.numRows; from += size) {
+  await tamber.tableAdd.call(library, ipc(passages.slice(from, from + size)), 'append');
+  await duckdb.run(`INSERT INTO library SELECT i, 'item ' || i, list_transform(range(${width}), lambda x: random())
+    FROM range(${from}, ${from + size}) t(i)`);
+}
+
+const find = (query) => tamber.tableSearch.call(library, { _prefilter: true, _nprobes: 20, ...query }, false);
+const passage = Array.from({ length: width }, (_, i) => i / width);
+const nearest = `ORDER BY array_distance(vector, [${passage}]::FLOAT[${width}]) LIMIT 10`;
+await comparePairs(`${passages.numRows} vectors after adds of ${size}: nearest 10, the same with a filter, one row and a count in turns`, {
+  Tamber: async () => {
+    await find({ _queryVector: passage, _limit: 10 });
+    await find({ _queryVector: passage, _limit: 10, _filter: "name LIKE '%7%'" });
+    await find({ _filter: 'id = 7' });
+    await tamber.tableCountRows.call(library, "name LIKE '%7%'");
+  },
+  DuckDB: async () => {
+    await duckdb.run(`SELECT * FROM library ${nearest}`);
+    await duckdb.run(`SELECT * FROM library WHERE name LIKE '%7%' ${nearest}`);
+    await duckdb.run('SELECT * FROM library WHERE id = 7');
+    await duckdb.run("SELECT count(*) FROM library WHERE name LIKE '%7%'");
+  },
+}, { rounds: 15 });
