@@ -1,10 +1,61 @@
 #include "tamber-encoding/arrays.h"
 
+#include <cstring>
+
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "tamber-encoding/damaged.h"
 
 namespace tamber {
+namespace {
+
+// Whether any of these rows has a number other than 0, a text, or an item. A row has `width` values of the array.
+bool any_value(const Array& array, const Bitmap& rows, size_t width = 1) {
+  auto any = [&](auto&& has_value) {
+    bool found = false;
+    rows.for_each_set([&](size_t row) { found |= has_value(row * width, (row + 1) * width); });
+    return found;
+  };
+  auto any_item = [&](auto offsets) {
+    return any([=](size_t begin, size_t end) { return offsets[begin] != offsets[end]; });
+  };
+  switch (layout_of(*array.type)) {
+    case Layout::Null:
+    case Layout::Dictionary: return false;  // see compact_dictionaries()
+    case Layout::Bits:
+      if (width == 1) return bitmap_and(array.bits, rows).count() > 0;
+      return any([&](size_t begin, size_t end) { return array.bits.slice(begin, end - begin).count() > 0; });
+    case Layout::Fixed:
+      return any([values = array.values.data(), size = *byte_width(*array.type)](size_t begin, size_t end) {
+        const uint8_t* bytes = values + begin * size;
+        size_t count = (end - begin) * size;
+        // Compares each byte with the next one.
+        return count > 0 && (bytes[0] != 0 || std::memcmp(bytes, bytes + 1, count - 1) != 0);
+      });
+    case Layout::Bytes32:
+    case Layout::List32: return any_item(array.offsets<int32_t>());
+    case Layout::Bytes64:
+    case Layout::List64: return any_item(array.offsets<int64_t>());
+    case Layout::FixedList: return any_value(*array.children[0], rows, width * array.type->size);
+    case Layout::Struct:
+      return std::ranges::any_of(array.children, [&](auto& member) { return any_value(*member, rows, width); });
+  }
+  return false;
+}
+
+}  // namespace
+
+Result<std::vector<ArrayPtr>> without_hidden_values(std::vector<ArrayPtr> arrays) {
+  for (ArrayPtr& array : arrays) {
+    const Bitmap& valid = array->validity;
+    if (!valid.present()) continue;
+    if (!any_value(*array, combine_bits(valid, valid, [](auto bits, auto) { return ~bits; }))) continue;
+    std::vector<RowRef> rows(array->length, {1, 0});
+    valid.for_each_set([&](size_t row) { rows[row] = {0, static_cast<uint32_t>(row)}; });
+    array = TRY(interleave(std::vector{array, make_nulls(array->type, 1)}, rows));
+  }
+  return arrays;
+}
 
 bool has_nulls(const Array& array) {
   return array.null_count() > 0 ||

@@ -8,6 +8,9 @@ namespace tamber {
 // Whether a row is null, also where a dictionary's key points at a null.
 bool has_nulls(const Array& array);
 
+// Arrow allows any values under nulls. They may be deleted ones, which must not be stored: this removes them.
+Result<std::vector<ArrayPtr>> without_hidden_values(std::vector<ArrayPtr> arrays);
+
 // An array of fixed-width values, booleans (one bit each), or fixed-size lists of either. Shares the buffer, which may
 // be longer than the rows need.
 ArrayPtr array_over(const TypePtr& type, size_t rows, Buffer values);

@@ -259,6 +259,27 @@ TEST(File, NullStructsBecomeStructsOfNulls) {
   EXPECT_EQ(to_json(*back.columns[0]), R"([{"a":1,"b":"x"},{"a":null,"b":null}])");
 }
 
+TEST_P(Versions, ValuesUnderNullsAreNotStored) {
+  Bitmap valid = parse_array(boolean(), "[false, true]").value()->bits;
+  std::string bytes = "zanzibar--------";
+  auto texts = make_text({bytes.substr(0, 8), "b"});
+  auto numbers = make_fixed(uint8(), std::vector<uint8_t>(bytes.begin(), bytes.end()));
+  auto lists = make_list(list(item_field(utf8())), 2, Buffer::adopt(std::vector<int32_t>{0, 1, 2}), texts, valid);
+  for (const ArrayPtr& column : {
+           with_validity(*texts, valid),
+           make_fixed(fixed_size_binary(8), 2, numbers->values, valid),
+           make_fixed_list(fixed_size_list(item_field(uint8()), 8), 2, numbers, valid),
+           lists,
+           make_struct(struct_type({field("a", utf8()), field("b", lists->type)}), 2, {texts, lists}, valid),
+       }) {
+    SCOPED_TRACE(column->type->display());
+    TestFile file;
+    auto columns = schema({field("x", column->type)});
+    ASSERT_TRUE(file.write(columns, {{{columns, 2, {column}}}}, {GetParam()}));
+    EXPECT_FALSE(file.store->read(file.path).value().text().contains("zanzibar"));
+  }
+}
+
 TEST(File, WhatCannotBeReadBackIsRefusedBeforeAByteIsWritten) {
   TypePtr types[] = {fixed_size_list(item_field(utf8()), 2), simple_type(TypeId::IntervalDayTime),
                      dictionary(int8(), list(item_field(int8())))};

@@ -9,6 +9,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/ascii.h"
 #include "platform/base/settings.h"
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/encodings.pb.h"
 #include "tamber-encoding/packed_rows.h"
 
@@ -76,7 +77,7 @@ class PageEncoder {
     if (layout_of(type) == Layout::Bytes32 || layout_of(type) == Layout::Bytes64) {
       if (metadata && type.id == TypeId::Utf8)
         if (auto encoding = TRY(try_dictionary(arrays))) return *std::move(encoding);
-      return encode_bytes(arrays, metadata);
+      return encode_bytes(TRY(without_hidden_values({arrays.begin(), arrays.end()})), metadata);
     }
     ArrayEncoding encoding;
     auto& nullable = *encoding.mutable_nullable();
@@ -86,7 +87,7 @@ class PageEncoder {
     } else if (nulls > 0) {
       auto& some = *nullable.mutable_some_nulls();
       *some.mutable_validity() = flat(1, {join_validity(arrays)});
-      *some.mutable_values() = TRY(encode_plain(arrays));
+      *some.mutable_values() = TRY(encode_plain(TRY(without_hidden_values({arrays.begin(), arrays.end()}))));
     } else {
       *nullable.mutable_no_nulls()->mutable_values() = TRY(encode_plain(arrays));
     }
@@ -109,7 +110,7 @@ class PageEncoder {
   }
 
  private:
-  // The values without validity; null rows have arbitrary values.
+  // The values without validity.
   Result<ArrayEncoding> encode_plain(std::span<const ArrayPtr> arrays) {
     const DataType& type = *arrays[0]->type;
     if (type.id == TypeId::FixedSizeList) {

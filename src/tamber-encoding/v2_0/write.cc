@@ -95,12 +95,13 @@ class Writer : public ColumnWriter {
       }
       case Column::Lists: {
         if (array->type->id != field.type_id()) return other_type(field, *array);
-        TRY(gather(own, array, offsets_size(*array), add));
-        if (array->children.empty()) return {};  // write_items() brought them
-        bool narrow = array->type->id == TypeId::List;
-        size_t first = narrow ? array->offsets<int32_t>()[0] : array->offsets<int64_t>()[0];
-        size_t last = narrow ? array->offsets<int32_t>().back() : array->offsets<int64_t>().back();
-        return feed(field.children[0], array->children[0]->slice(first, last - first), column, add);
+        if (array->children.empty()) return gather(own, array, offsets_size(*array), add);  // write_items() brings them
+        const ArrayPtr lists = TRY(without_hidden_values({array}))[0];
+        TRY(gather(own, lists, offsets_size(*lists), add));
+        bool narrow = lists->type->id == TypeId::List;
+        size_t first = narrow ? lists->offsets<int32_t>()[0] : lists->offsets<int64_t>()[0];
+        size_t last = narrow ? lists->offsets<int32_t>().back() : lists->offsets<int64_t>().back();
+        return feed(field.children[0], lists->children[0]->slice(first, last - first), column, add);
       }
       case Column::Rows: break;
     }

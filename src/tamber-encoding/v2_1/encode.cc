@@ -9,6 +9,7 @@
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
 #include "platform/base/settings.h"
+#include "tamber-encoding/arrays.h"
 #include "tamber-encoding/compress/bytepack.h"
 #include "tamber-encoding/compress/values.h"
 #include "tamber-encoding/v2_1/pages.h"
@@ -324,7 +325,7 @@ Result<std::vector<EncodedPage>> encode_column(std::span<const ColumnPart> parts
     count += part.rows;
     arrays.push_back(std::move(values));
   }
-  ArrayPtr values = TRY(concat(arrays));
+  ArrayPtr values = TRY(concat(TRY(without_hidden_values(std::move(arrays)))));
   Rows all{values, Nesting::join(around), count, first_row};
   if (nulls == values->length) return std::vector{encode_nulls(std::move(all))};
 

@@ -88,10 +88,11 @@ class Writer : public ColumnWriter {
     if (array->type->id == TypeId::Struct) {
       Nesting members = around.in_items(array->validity);
       if (array->children.size() != field.children.size()) return other_type(field, *array);
+      const ArrayPtr rows = TRY(without_hidden_values({array}))[0];
       for (const Field& child : field.children) {
         auto found = std::ranges::find(array->type->fields, child.name, [](const auto& each) { return each->name; });
         if (found == array->type->fields.end()) return other_type(field, *array);
-        TRY(feed(child, array->children[found - array->type->fields.begin()], members, inside, feeding));
+        TRY(feed(child, rows->children[found - array->type->fields.begin()], members, inside, feeding));
       }
       return {};
     }

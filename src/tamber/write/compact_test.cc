@@ -430,6 +430,22 @@ TEST(Compaction, LeavesNothingOfOldValues) {
       }
 }
 
+// Few different texts are stored as a dictionary, and come back with one of them under each null.
+TEST(Compaction, LeavesNothingOfOldValuesUnderNulls) {
+  auto columns = schema({field("id", int32()), field("text", utf8())});
+  auto rows = [&](int first, auto&& text) {
+    std::string json;
+    for (int i = first; i < first + 200; ++i)
+      json += fmt::format(R"({}{{"id":{},"text":{}}})", i > first ? "," : "[", i, text(i));
+    return done(parse_batch(columns, json + "]"));
+  };
+  Dataset table = new_table("memory:///nulls", rows(0, [](int i) { return i ? "null" : "\"zanzibar\""; }));
+  table = add(table, rows(200, [](int i) { return fmt::format("\"w{}\"", i); }));
+  table = done(compact_files(done(delete_rows(table, "id = 0")), {.materialize_deletions_threshold = 0})).dataset;
+  done(cleanup_old_versions(table, {.older_than = std::chrono::seconds(0)}));
+  EXPECT_EQ(files_with(table, "zanzibar"), 0);
+}
+
 TEST(Compaction, GroupsNeighbours) {
   CompactionOptions thousand{.target_rows_per_fragment = 1000}, keep = thousand, all = thousand;
   keep.materialize_deletions_threshold = 1;
