@@ -71,8 +71,8 @@ class Cleanup {
       if (!alone && alone.error().is(kTimedOut)) return stats;
       if (!alone) return std::unexpected(std::move(alone).error());
       if (*alone) TRY(look_again());
-      // Without locks, recent versions may belong to such a write.
-      Time settled = options_.delete_unverified ? started_ : started_ - kLongestWrite;
+      // Recent versions may belong to such a write: without locks, or if it has waited too long for its lock.
+      Time settled = options_.delete_unverified ? started_ : started_ - (*alone ? kLongestCommit : kLongestWrite);
       Cleanup cleanup(*side, options_, std::min(before_, settled), std::move(known_.blobs));
       stats.bytes_removed += TRY(cleanup.run()).bytes_removed;
     }

@@ -194,6 +194,22 @@ TEST_F(Cleanup, GoesByAgeAndSparesWhatComesAfterTheHandle) {
   EXPECT_EQ(versions_of(other), (std::vector<uint64_t>{1, 2}));
 }
 
+// Each write of blobs leaves a version of their table, which lists all its files. A write that goes on without its lock
+// may be about to refer to the last of them.
+TEST_F(Cleanup, RemovesVersionsOfTheBlobTableAfterTenMinutes) {
+  auto table = commit(uri_, {0, op::Overwrite{{}, schema_of({0})}, op::Overwrite{{}, schema_of({1})}}).value();
+  std::vector<Dataset> blobs{*table.blobs().value()};
+  for (std::chrono::minutes age : {11min, 9min, 11min}) {
+    table = commit(table, {table.version(), op::Append{}, op::Append{}}).value();
+    blobs.push_back(*table.blobs().value());
+    make_older(blobs.back(), blobs.back().version(), age);
+  }
+  ASSERT_TRUE(cleanup_old_versions(table, {.older_than = 0s}));
+  std::vector<bool> there;
+  for (const Dataset& version : blobs) there.push_back(fs::exists(file_name(version.location().path)));
+  EXPECT_EQ(there, (std::vector<bool>{true, false, true, true}));  // the last one is needed
+}
+
 TEST_F(Cleanup, SparesTaggedAndDetachedVersions) {
   auto table = append_file(create(uri_).value(), "a.tamber").value();
   auto tagged = table;
