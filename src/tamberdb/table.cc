@@ -414,11 +414,14 @@ Result<> Table::wait_for_indices(std::vector<std::string> names, std::chrono::na
 
 Result<CompactionMetrics> Table::compact_files(const CompactionOptions& options) {
   CompactionMetrics metrics;
-  TRY(write([&](const Dataset& dataset) -> Result<Dataset> {
-    auto compacted = TRY(tamber::compact_files(dataset, options));
-    metrics = compacted.metrics;
-    return std::move(compacted.dataset);
-  }));
+  // No retries here: tamber::compact_files() repeats itself.
+  TRY(write(
+      [&](const Dataset& dataset) -> Result<Dataset> {
+        auto compacted = TRY(tamber::compact_files(dataset, options));
+        metrics = compacted.metrics;
+        return std::move(compacted.dataset);
+      },
+      {.conflicts = 0}));
   return metrics;
 }
 

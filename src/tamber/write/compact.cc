@@ -18,6 +18,18 @@ namespace {
 // first waits for fsync.
 constexpr uint64_t kAtOnce = 2;
 
+// Fragments of so many bytes are large, however few rows they have. Otherwise a table of long texts would be copied as
+// a whole each time.
+constexpr uint64_t kLargeFragment = 256 << 20;
+
+// Columns that were added one by one are in files of their own. With more files than these, whole rows take 1.5 times
+// as long to read, and with 120 of them 5 times.
+constexpr size_t kManyFiles = 8;
+
+// How long compaction tries to win against others who keep changing the same files.
+constexpr std::chrono::seconds kPatience{3};
+constexpr uint32_t kPatientAttempts = 10;
+
 struct Candidate {
   Fragment fragment;
   uint64_t live_rows;
@@ -45,9 +57,14 @@ Result<std::optional<Candidate>> judge(const Dataset& dataset, const FileFragmen
   uint64_t physical = TRY(fragment.physical_rows()), live = TRY(fragment.count_rows());
   float deleted = physical ? static_cast<float>(physical - live) / static_cast<float>(physical) : 0;
   float threshold = options.materialize_deletions_threshold;
-  bool alone = (options.materialize_deletions && !(threshold >= 1) && deleted > threshold) ||
-               (erases(options) && has_old_columns(dataset, fragment.record()));
-  if (!alone && physical >= options.target_rows_per_fragment) return std::nullopt;
+  bool alone =
+      (options.materialize_deletions && !(threshold >= 1) && deleted > threshold) ||
+      (erases(options) && (has_old_columns(dataset, fragment.record()) || fragment.record().files.size() > kManyFiles));
+  uint64_t bytes = 0;
+  for (const DataFile& file : fragment.record().files) bytes += file.size.get().value_or(0);
+  bool large =
+      physical >= options.target_rows_per_fragment || bytes >= options.max_bytes_per_file.value_or(kLargeFragment);
+  if (!alone && large) return std::nullopt;
   auto missing = TRY(missing_columns(dataset, fragment.record()));
   if (missing.size() == dataset.schema()->fields.size()) return std::nullopt;  // files have at least one
   return Candidate{fragment.record(), live, alone, std::move(missing), {}};
@@ -252,7 +269,8 @@ Result<Dataset> erase(Dataset dataset) {
 
 }  // namespace
 
-Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options) {
+Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options,
+                                                    const RoaringBitmap& done, const RoaringBitmap& apart) {
   std::vector<FileFragment> fragments = dataset.fragments();
   // The order of rows after the compaction, by which indexes are updated.
   std::ranges::sort(fragments, {}, &FileFragment::id);
@@ -267,7 +285,7 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
   std::vector<std::vector<Candidate>> runs;
   bool open = false;
   for (auto& candidate : candidates) {
-    if (!candidate) {
+    if (!candidate || done.contains(static_cast<uint32_t>(candidate->fragment.id))) {
       open = false;
       continue;
     }
@@ -275,10 +293,11 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
     for (size_t i = 0; i < indexes.size(); ++i)
       if (indexes[i].fragment_bitmap && indexes[i].fragment_bitmap->contains(candidate->fragment.id))
         candidate->indexes.push_back(i);
-    if (!open || runs.back()[0].indexes != candidate->indexes || runs.back()[0].missing != candidate->missing)
+    bool joins = !apart.contains(static_cast<uint32_t>(candidate->fragment.id));
+    if (!open || !joins || runs.back()[0].indexes != candidate->indexes || runs.back()[0].missing != candidate->missing)
       runs.emplace_back();
     runs.back().push_back(*std::move(candidate));
-    open = true;
+    open = joins;
   }
   std::vector<CompactionTask> tasks;
   for (auto& run : runs)
@@ -288,9 +307,18 @@ Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, cons
 
 namespace {
 
-Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOptions& options) {
-  auto tasks = TRY(plan_compaction(dataset, options));
-  if (tasks.empty()) return Compacted{dataset, {}};
+// Whether others have changed the files of a fragment.
+bool is_changed(const Fragment& old, const Dataset& now) {
+  auto same = now.fragment(old.id);
+  return same && same->record().files != old.files;
+}
+
+// kRetryableCommitConflict if others changed some of the fragments. The next attempt is only for these: adds all others
+// to `done`, and counts in `metrics` what was compacted. For `apart` see plan_compaction().
+Result<Dataset> compact_fragments(const Dataset& dataset, const CompactionOptions& options, const RoaringBitmap& apart,
+                                  RoaringBitmap& done, CompactionMetrics& metrics) {
+  auto tasks = TRY(plan_compaction(dataset, options, done, apart));
+  if (tasks.empty()) return dataset;
   if (!dataset.manifest()->has_stable_row_ids() && !options.defer_index_remap && !options.remap_indexes)
     for (const CompactionTask& task : tasks) TRY(check_can_remap(dataset, task.fragments[0]));
 
@@ -305,7 +333,13 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
                   [&](auto& one) { return std::ranges::count(group.new_fragments, one.id, &Fragment::id); });
   };
   size_t at_once = std::max<uint64_t>(options.num_threads.value_or(kAtOnce), 1);
+  const auto begun = std::chrono::steady_clock::now();
   TRY(load_all(tasks.size(), at_once, [&](size_t i) -> Result<size_t> {
+    // In a long compaction, others may have changed these fragments by now: then a copy would be in vain.
+    if (std::chrono::steady_clock::now() - begun > std::chrono::seconds(1)) {
+      Dataset now = TRY(latest_unless_dropped(dataset));
+      if (std::ranges::any_of(tasks[i].fragments, [&](auto& old) { return is_changed(old, now); })) return i;
+    }
     groups[i].new_fragments = TRY(rewrite(dataset, tasks[i], options));
     files.add(groups[i].new_fragments);
     groups[i].old_fragments = tasks[i].fragments;
@@ -337,19 +371,19 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
     }
     return new_version;
   }));
-  auto is_left = [&](const CompactionTask& task) { return has_any(newest, task.fragments); };
-  if (!committed && std::ranges::none_of(tasks, is_left)) return Compacted{newest, {}};
-  if (!committed)
-    return fail(kRetryableCommitConflict, std::to_string(newest.version()),
-                "Others changed all fragments that were compacted. Please retry.");
-  CompactionMetrics metrics;
+  done |= fragment_ids(dataset);
+  for (const CompactionTask& task : tasks)
+    for (const Fragment& old : task.fragments) done.remove(static_cast<uint32_t>(old.id));
   for (auto& [old_fragments, new_fragments] : groups) {
+    for (const Fragment& made : new_fragments) done.insert(static_cast<uint32_t>(made.id));
     metrics.fragments_removed += old_fragments.size();
     metrics.fragments_added += new_fragments.size();
     metrics.files_removed += count_files(old_fragments);
     metrics.files_added += count_files(new_fragments);
   }
-  return Compacted{*std::move(committed), metrics};
+  if (committed && groups.size() == tasks.size()) return *std::move(committed);
+  return fail(kRetryableCommitConflict, std::to_string(newest.version()),
+              "Others changed fragments that were compacted. Please retry.");
 }
 
 }  // namespace
@@ -357,9 +391,23 @@ Result<Compacted> compact_fragments(const Dataset& dataset, const CompactionOpti
 Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& given) {
   CompactionOptions options = given;
   options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
-  Compacted compacted = TRY(compact_fragments(dataset, options));
-  if (erases(options)) compacted.dataset = TRY(erase(std::move(compacted.dataset)));
-  return compacted;
+  CompactionMetrics metrics;
+  RoaringBitmap done;
+  uint32_t attempts = 0;
+  const auto begun = std::chrono::steady_clock::now();
+  Dataset newest = dataset;
+  newest = TRY(write_to_newest(newest, {}, [&](const Dataset& read) -> Result<Dataset> {
+    // Others may be filling a column, batch by batch. So the files that they change are no longer joined with the rest,
+    // and are left for the next time, unless they have values that are to be erased.
+    bool late = ++attempts > kPatientAttempts || std::chrono::steady_clock::now() - begun > kPatience;
+    RoaringBitmap apart;
+    for (const Fragment& old : *dataset.manifest()->fragments)
+      if (late && is_changed(old, read)) apart.insert(static_cast<uint32_t>(old.id));
+    auto made = compact_fragments(read, options, apart, done, metrics);
+    return !made && is_conflict(made.error()) && late && !erases(options) ? latest_unless_dropped(read) : made;
+  }));
+  if (erases(options)) newest = TRY(erase(std::move(newest)));
+  return Compacted{std::move(newest), metrics};
 }
 
 }  // namespace tamber

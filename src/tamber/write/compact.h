@@ -10,7 +10,7 @@ struct CompactionOptions {
   uint64_t max_rows_per_group = 1024;  // rows of a batch; only for files of version 0.x
   // Also rewrites fragments if more than this share of their rows is deleted. With 0, no file of the new version has a
   // value that was deleted or replaced, or of a dropped column: indexes are optimized, too. Cleanup removes older
-  // files.
+  // files. Columns that were added one by one are joined, since such tables are copied anyway.
   bool materialize_deletions = true;
   float materialize_deletions_threshold = 0.1f;
   std::optional<uint64_t> num_threads = {};  // tasks that run at the same time; default: 2
@@ -27,7 +27,9 @@ struct CompactionOptions {
 struct CompactionTask {
   std::vector<Fragment> fragments;
 };
-Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options);
+// `done`: ids of fragments to leave alone. `apart`: of those that are not joined with others.
+Result<std::vector<CompactionTask>> plan_compaction(const Dataset& dataset, const CompactionOptions& options,
+                                                    const RoaringBitmap& done = {}, const RoaringBitmap& apart = {});
 
 struct CompactionMetrics {
   uint64_t fragments_removed = 0, fragments_added = 0;
@@ -40,7 +42,8 @@ struct Compacted {
 };
 // Rows keep their order within a task, and indexes are updated in the same version. So queries return the same results,
 // except that deleted rows no longer count in full-text scores. Rows that others delete meanwhile stay deleted.
-// kRetryableCommitConflict if others changed all of these fragments, or their indexes, in other ways.
+// Fragments that others change in other ways are copied again. If that goes on for some seconds, they are left for the
+// next time; but with a threshold of 0, compaction fails in the end with kCommitConflict.
 Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& options = {});
 
 }  // namespace tamber

@@ -223,7 +223,7 @@ TEST(Compaction, ChangesNoAnswerOfAnyIndex) {  // and neither do indexes that ta
   }
 }
 
-TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
+TEST(Compaction, CopiesAgainWhatOthersChangedMeanwhile) {
   for (bool cleaned_up : {false, true}) {
     Random random{std::mt19937(5)};
     Dataset table = new_table("memory:///table", random.rows(20));
@@ -239,16 +239,16 @@ TEST(Compaction, LeavesOutWhatOthersChangedMeanwhile) {
       ASSERT_FALSE(done(table.store()->exists(table.location().path)));
     }
     Answers before = answers(changed);
+    auto files = [&] { return table.store()->read_directory(data_folder(table.base()))->size(); };
+    size_t files_before = files();
     Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
-    EXPECT_EQ(compacted.metrics.fragments_removed, 2);
+    EXPECT_EQ(compacted.metrics.fragments_removed, 4);
     expect_same(before, compacted.dataset);
     ASSERT_EQ(compacted.dataset.indices()->size(), 1u);
     EXPECT_EQ(compacted.dataset.indices()->at(0).fragment_bitmap, fragment_ids(compacted.dataset));
-
-    // Nothing of a group that nobody may have stays behind.
-    auto failed = compact_files(table, {.target_rows_per_fragment = 100});
-    EXPECT_TRUE(failed.error().is(kRetryableCommitConflict));
-    EXPECT_EQ(table.store()->read_directory(data_folder(table.base()))->size(), 7u);
+    // The first copy of the last group doesn't stay behind.
+    EXPECT_EQ(compacted.metrics.files_added, 2);
+    EXPECT_EQ(files(), files_before + 2);
   }
 }
 
@@ -261,9 +261,9 @@ TEST(Compaction, LosesNoRowThatARestoreBroughtBack) {
     (void)one.deletions();  // cached, since the cleanup takes their file
   Dataset now = add(done(commit(table, {table.version(), op::Restore{whole.version()}})), random.rows(1));
   done(cleanup_old_versions(now, {.older_than = -1h}));
-  // Only the group with that row is left out.
+  // The group with that row is copied again.
   Compacted compacted = done(compact_files(table, {.target_rows_per_fragment = 100}));
-  EXPECT_EQ(compacted.metrics.fragments_removed, 2);
+  EXPECT_EQ(compacted.metrics.fragments_removed, 4);
   EXPECT_EQ(done(compacted.dataset.count_rows()), 191u);
 }
 
@@ -446,6 +446,80 @@ TEST(Compaction, LeavesNothingOfOldValuesUnderNulls) {
   EXPECT_EQ(files_with(table, "zanzibar"), 0);
 }
 
+// Rows with some of the columns, and a text that is deleted or replaced later.
+const ArrowSchemaPtr& counted_texts() {
+  static const auto* columns = new auto(schema({field("id", int32()), field("n", int32()), field("text", utf8())}));
+  return *columns;
+}
+RecordBatch secret_and(int id) {
+  return done(parse_batch(counted_texts(), fmt::format(R"([{{"id":{0},"n":0,"text":"a{0}"}},
+                                                           {{"id":{1},"n":0,"text":"zanzibar"}}])",
+                                                       id, -id)));
+}
+void count_up(const Dataset& table, int id) {
+  auto row =
+      done(parse_batch(schema({field("id", int32()), field("n", int32())}), fmt::format(R"([{{"id":{},"n":1}}])", id)));
+  done(merge_insert(table, row, {.on = {"id"}, .update = true, .insert = false}));
+}
+
+// What others do just before the commit may take files from the compaction. Their old values go nevertheless.
+TEST(Compaction, ErasesBesideOthers) {
+  using Change = std::function<void(const Dataset& before, const Dataset& now)>;
+  std::pair<std::string_view, Change> changes[] = {
+      {"change one file", [](auto&, auto& now) { count_up(now, 1); }},
+      {"change all files",
+       [](auto&, auto& now) {
+         for (int id : {1, 2, 3}) count_up(now, id);
+       }},
+      {"delete the rest of a file", [](auto&, auto& now) { done(delete_rows(now, "id = 2")); }},
+      {"compact what they read before the delete", [](auto& before, auto&) { done(compact_files(before)); }},
+  };
+  for (auto& [name, change] : changes)
+    for (uint64_t target : {1, 100}) {
+      SCOPED_TRACE(fmt::format("{}, {} rows in a file", name, target));
+      Dataset before = add(add(new_table("memory:///beside", secret_and(1)), secret_and(2)), secret_and(3));
+      EXPECT_EQ(files_with(before, "zanzibar"), 3);
+      Dataset table = done(delete_rows(before, "id < 0"));
+      CompactionOptions options{.target_rows_per_fragment = target, .materialize_deletions_threshold = 0};
+      bool changed = false;
+      options.remap_indexes = [&](const Dataset& now, auto&, auto&, auto&) -> Result<> {
+        if (!std::exchange(changed, true)) change(before, now);
+        return {};
+      };
+      table = done(compact_files(table, options)).dataset;
+      EXPECT_TRUE(changed);
+      EXPECT_EQ(table.count_rows(), name.starts_with("delete") ? 2u : 3u);
+      done(cleanup_old_versions(table, {.older_than = 0s}));
+      EXPECT_EQ(files_with(table, "zanzibar"), 0);
+    }
+}
+
+// Others change one of the files before each commit.
+TEST(Compaction, EndsBesideOthersWhoNeverStop) {
+  for (bool erases : {false, true}) {
+    SCOPED_TRACE(erases);
+    Dataset table = new_table("memory:///endless", secret_and(1));
+    for (int id = 2; id <= 5; ++id) table = add(table, secret_and(id));
+    table = done(delete_rows(table, "id = -3"));
+    CompactionOptions options;
+    if (erases) options.materialize_deletions_threshold = 0;
+    options.remap_indexes = [&](const Dataset& now, auto&, auto&, auto&) -> Result<> {
+      count_up(now, 3);
+      return {};
+    };
+    auto compacted = compact_files(table, options);
+    Dataset now = done(table.latest());
+    EXPECT_EQ(now.count_rows(), 9u);
+    // The neighbours are joined, and that file is as it was.
+    EXPECT_EQ(now.fragments().size(), 3u);
+    EXPECT_TRUE(now.fragment(2));
+    ASSERT_EQ(compacted.has_value(), !erases);
+    if (erases) continue;
+    EXPECT_EQ(compacted->metrics.fragments_removed, 4u);
+    EXPECT_EQ(compacted->metrics.fragments_added, 2u);
+  }
+}
+
 TEST(Compaction, GroupsNeighbours) {
   CompactionOptions thousand{.target_rows_per_fragment = 1000}, keep = thousand, all = thousand;
   keep.materialize_deletions_threshold = 1;
@@ -472,6 +546,33 @@ TEST(Compaction, GroupsNeighbours) {
     SCOPED_TRACE(fmt::format("line {}", c.line));
     EXPECT_EQ(plan(sized(c.fragments, c.indexes), c.options), c.expected);
   }
+}
+
+// Otherwise each new row would have a table of long texts copied as a whole.
+TEST(Compaction, LeavesLargeFilesAlone) {
+  Random random;
+  auto columns = schema({field("text", utf8())});
+  auto row = [&](size_t words) { return RecordBatch{columns, 1, {make_text({random.words(words)})}}; };
+  Dataset table = new_table("memory:///long", row(50'000));
+  for (size_t words : {3, 3, 1500, 1500}) table = add(table, row(words));
+  CompactionOptions options{.max_bytes_per_file = 10'000};
+  EXPECT_EQ(plan(table, options), "1 2 3 4");
+  table = done(compact_files(table, options)).dataset;
+  EXPECT_EQ(plan(table, options), "");
+  EXPECT_EQ(plan(table, {}), "0 5");
+}
+
+// Columns that were added one by one are in as many files.
+TEST(Compaction, JoinsColumnsIfItErases) {
+  Dataset table = new_table("memory:///columns", secret_and(1));
+  for (int i = 0; i < 10; ++i) {
+    std::pair<std::string, std::string> column{fmt::format("c{}", i), "id"};
+    table = done(add_columns(table, {&column, 1}));
+  }
+  EXPECT_EQ(plan(table, {}), "");
+  table = done(compact_files(table, {.materialize_deletions_threshold = 0})).dataset;
+  EXPECT_EQ(table.fragments()[0].record().files.size(), 1u);
+  EXPECT_EQ(plan(table, {.materialize_deletions_threshold = 0}), "");
 }
 
 constexpr uint32_t kRows = 600;
