@@ -130,7 +130,12 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
   CommitOptions commit_options{.storage_version = version};
   NewFiles files(dataset.place());
   op::Update update;
-  if (source.whole) {
+  auto copies = source.whole ? std::nullopt : TRY(copy_few_rows(dataset, source, changes.replaced));
+  if (copies) {
+    files.add(*copies);
+    for (const ReplacedRow& row : changes.replaced) changes.gone.push_back(row.address);
+  }
+  if (source.whole || copies) {
     auto deleted = TRY(delete_old_rows(dataset, std::move(changes.gone), files));
     update.updated_fragments = std::move(deleted.left);
     update.removed_fragment_ids = std::move(deleted.emptied);
@@ -149,6 +154,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
                                                nullptr, options.progress));
     files.add(update.new_fragments);
   }
+  if (copies) update.new_fragments.insert(update.new_fragments.end(), copies->begin(), copies->end());
   if (merged.inserted > 0)
     commit_options.check = [&, checked = dataset](const Dataset& newest) mutable -> Result<> {
       TRY(check_new_keys(dataset, checked, newest, options.on, *join));

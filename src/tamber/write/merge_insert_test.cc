@@ -16,6 +16,7 @@
 #include "platform/store/testing.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
+#include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
@@ -214,6 +215,66 @@ TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
   ASSERT_EQ(fragments[0].record().files.size(), 2u);
   EXPECT_EQ(fragments[0].record().files[0].fields, (std::vector<int32_t>{0, -2, 2}));
   EXPECT_EQ(fragments[0].record().files[1].fields, std::vector<int32_t>{1});
+}
+
+// Rows 0 to 199, with a full-text index.
+Dataset table_with_text_index() {
+  std::string json;
+  for (int id = 0; id < 200; ++id) json += fmt::format(R"({}{{"id":{},"x":{},"s":"old"}})", id ? "," : "[", id, id);
+  return create_index(table_of(json + "]"), {.column = "s", .kind = "Inverted"}).value();
+}
+const ArrowSchemaPtr& id_and_text() {
+  static const auto* made = new auto(schema({field("id", int32()), field("s", utf8())}));
+  return *made;
+}
+
+// In place, the index would lose all rows of the file.
+TEST(MergeInsert, CopiesFewRowsWhoseTextsAreSearched) {
+  Dataset table = table_with_text_index();
+  auto merge = [&](std::string_view json) {
+    return merge_insert(table, parse_batch(id_and_text(), json).value(), {.on = {"id"}, .update = true}).value();
+  };
+  auto merged = merge(R"([{"id":7,"s":"new a"},{"id":3,"s":"new"},{"id":3,"s":"new b"},{"id":900,"s":"new c"}])");
+  EXPECT_EQ(merged.inserted, 1u);
+  EXPECT_EQ(merged.updated, 3u);
+  ASSERT_EQ(merged.dataset.indices()->size(), 1u);
+  EXPECT_TRUE(merged.dataset.indices()->at(0).fragment_bitmap->contains(0));
+  auto found = Scanner{.dataset = merged.dataset, .text = FtsQuery{MatchQuery{.terms = "new"}}}.stream().value();
+  EXPECT_EQ(concat(found->schema(), collect(*found).value())->num_rows, 3u);
+  // Others who read the same version may change other rows of the file.
+  EXPECT_EQ(merge(R"([{"id":8,"s":"new d"}])").attempts, 1u);
+  merged = merge(R"([{"id":7,"s":"new e"}])");
+  EXPECT_EQ(merged.attempts, 2u);
+  auto stream = Scanner{.dataset = merged.dataset, .filter = "s <> 'old'", .ordering = {{"s"}}}.stream().value();
+  EXPECT_EQ(to_json(concat(stream->schema(), collect(*stream).value()).value()),
+            R"([{"id":3,"x":3,"s":"new b"},{"id":900,"x":null,"s":"new c"},{"id":8,"x":8,"s":"new d"},)"
+            R"({"id":7,"x":7,"s":"new e"}])");
+  EXPECT_EQ(merged.dataset.count_rows(), 201u);
+}
+
+TEST(MergeInsert, ReplacesColumnsInPlaceIfCopiesCostMore) {
+  Dataset table = table_with_text_index();
+  auto picture = schema({field("picture", binary())});
+  std::vector<std::string> pictures(200);
+  pictures[5] = pictures[6] = std::string(33 << 20, 'a');
+  auto column = cast(make_text(pictures), binary()).value();
+  Dataset with_pictures = add_columns(table, *stream_of(picture, {{picture, 200, {column}}})).value();
+  struct Case {
+    Dataset table;
+    ArrowSchemaPtr columns;
+    const char* rows;
+  } cases[] = {{table, some_columns(), R"([{"id":1,"x":-1}])"},  // no row leaves the index
+               {table, id_and_text(), R"([{"id":1,"s":""},{"id":2,"s":""},{"id":3,"s":""},{"id":4,"s":""}])"},
+               {with_pictures, id_and_text(), R"([{"id":5,"s":""},{"id":6,"s":""}])"}};
+  for (const Case& one : cases) {
+    auto files = [&] { return one.table.store()->read_directory(data_folder(one.table.base())).value().size(); };
+    size_t before = files();
+    auto rows = parse_batch(one.columns, one.rows).value();
+    auto merged = merge_insert(one.table, rows, {.on = {"id"}, .update = true}).value();
+    EXPECT_EQ(merged.dataset.fragments().size(), 1u) << one.rows;
+    EXPECT_EQ(merged.dataset.fragment(0)->record().deletion_file, std::nullopt) << one.rows;
+    EXPECT_EQ(files(), before + 1) << one.rows;
+  }
 }
 
 // Of a list that was rewritten a data file of version 2.1 names the items only.

@@ -127,6 +127,9 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     };
     std::vector<int64_t> ids;
     for (int64_t id = 0; id < 24; ++id) ids.push_back(id);
+    // In a file with a text index and so many rows, a merge copies the one that changes.
+    const bool large = below(3) == 0;
+    for (int64_t id = 1000; large && id < 1050; ++id) ids.push_back(id);
     bool stable_row_ids = below(3) == 0;
     auto client = std::make_shared<MeetingStore>();
     auto make_table = [&](std::shared_ptr<StoreClient> client) {
@@ -137,7 +140,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       EXPECT_TRUE(empty.update_flags(stable_row_ids));
       Dataset table = Dataset::load(place, *place->versions.publish(empty, {}, NamingScheme::V2).value()).value();
       table = insert(table, *stream_of(columns, {batch(ids, 0, columns)}),
-                     {.mode = WriteMode::Overwrite, .limits = {.max_rows = 6}, .version = version})
+                     {.mode = WriteMode::Overwrite, .limits = {.max_rows = large ? 100u : 6u}, .version = version})
                   .value();
       return has_empty ? add_columns(table, *schema({field("empty", int64())})).value() : table;
     };
@@ -150,7 +153,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       std::string where = fmt::format("id % {} = {}", k, r);
       if (below(2)) where = fmt::format("id >= {} AND id < {}", 6 * r, 6 * r + 6);
       std::vector<int64_t> some{below(24), 24};
-      switch (below(18)) {
+      switch (below(19)) {
         case 0:
         case 14:
           return {"add", [=](Dataset t) {
@@ -168,9 +171,10 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
           return {"merge", [=](const Dataset& t) -> Result<Dataset> {
                     return TRY(merge_insert(t, batch(some, next, columns), {.on = {"id"}, .update = true})).dataset;
                   }};
-        case 5: {
-          auto part = schema({field("id", int64(), false), field("n", int64())});
-          return {"merge n", [=](const Dataset& t) -> Result<Dataset> {
+        case 5:
+        case 18: {
+          auto part = schema({columns->fields[0], columns->fields[below(2) ? 1 : 3]});
+          return {"merge " + part->fields[1]->name, [=](const Dataset& t) -> Result<Dataset> {
                     return TRY(merge_insert(t, batch({some[0]}, next, part),
                                             {.on = {"id"}, .update = true, .insert = false}))
                         .dataset;
@@ -211,6 +215,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
     auto make_table_with_history = [&](std::shared_ptr<StoreClient> client = std::make_shared<MeetingStore>()) {
       Dataset table = delete_rows(make_table(std::move(client)), fmt::format("id = {}", gone[0])).value();
       table = create_index(table, {.column = "n", .replace = true}).value();
+      if (large) table = create_index(table, {.column = "text", .kind = "Inverted"}).value();
       return delete_rows(table, fmt::format("id = {}", gone[1])).value();
     };
     Dataset tables[2] = {make_table_with_history(client), make_table_with_history()};

@@ -1,9 +1,15 @@
 #include "tamber/write/replace_columns.h"
 
+#include "platform/arrow/batch.h"
+#include "platform/engine/batches.h"
 #include "platform/engine/sort.h"
 #include "platform/runtime/concurrent.h"
 #include "tamber-core/projection.h"
+#include "tamber/commit/dictionaries.h"
+#include "tamber/commit/next_version.h"
+#include "tamber/dataset/index.h"
 #include "tamber/read/scanner.h"
+#include "tamber/read/take.h"
 #include "tamber/write/fragments.h"
 #include "tamber/write/updater.h"
 
@@ -131,22 +137,95 @@ class Replacements final : public BatchStream {
   ArrowSchemaPtr schema_;
 };
 
+// Positions of the columns that change: without the key columns, whose values stay the same.
+std::vector<size_t> changed_columns(const MergeSource& source) {
+  std::vector<size_t> changed;
+  for (size_t i = 0; i < source.columns.fields.size(); ++i)
+    if (std::ranges::find(source.keys, i) == source.keys.end()) changed.push_back(i);
+  return changed;
+}
+
+// Whether a vector or full-text index would lose these fragments if the columns were replaced in place.
+bool loses_index(const Dataset& dataset, const MergeSource& source, const RoaringBitmap& fragments) {
+  std::vector<uint32_t> fields;
+  for (size_t i : changed_columns(source)) fields.push_back(static_cast<uint32_t>(source.columns.fields[i].id));
+  return std::ranges::any_of(*dataset.indices(), [&](const IndexMetadata& index) {
+    const IndexKind* kind = kind_of(dataset, index);
+    return kind && kind->ranks != IndexKind::Ranks::Nothing && index.fragment_bitmap &&
+           index.fragment_bitmap->intersects(fragments) && covers_any(index, *dataset.schema(), fields);
+  });
+}
+
+// Writes the rows with their new values to new fragments. `num_rows` and `bytes` are those of their old fragments.
+// Fails with kBatchTooLarge if too much would be copied.
+Result<std::vector<Fragment>> copy_rows(const Dataset& dataset, const MergeSource& source,
+                                        std::vector<ReplacedRow> pairs, uint64_t num_rows, uint64_t bytes) {
+  std::vector<RecordBatch> values = TRY(collect(*TRY(source.read())));
+  uint64_t new_bytes = 0;
+  for (RecordBatch& batch : values) {
+    batch = batch.project(changed_columns(source));
+    new_bytes += least_size(batch);
+  }
+  Schema columns = *dataset.schema(), others = columns;
+  take_dictionaries(columns, source.columns);
+  std::erase_if(others.fields, [&](const Field& field) { return values[0].schema->index_of(field.name).has_value(); });
+
+  std::ranges::sort(pairs);
+  std::vector<uint64_t> addresses;
+  for (const ReplacedRow& pair : pairs) addresses.push_back(pair.address);
+  RecordBatch rows{schema({row_address_field()}), pairs.size(), {make_fixed(uint64(), std::move(addresses))}};
+  // Batches are small even if these few rows have nearly all the bytes.
+  constexpr uint64_t kBatchBytes = 8 << 20;
+  auto batches = rebatch(stream_of(rows.schema, {rows}), pairs.size() * kBatchBytes / (bytes + new_bytes + 1) + 1);
+  auto old_rows = take_columns(dataset, rows_in_memory(rows.schema, TRY(collect(*batches))),
+                               std::make_shared<const Schema>(std::move(others)));
+
+  // The other columns may hold pictures. So this copies no more bytes than would be written in place, or kLittle.
+  constexpr uint64_t kLittle = 64 << 20;
+  std::atomic<int64_t> bytes_left = kLittle + new_bytes / source.num_rows * num_rows;
+  auto new_rows = map_tasks(TRY(old_rows->tasks({})), [&](const RecordBatch& old) -> Result<BatchStep> {
+    if ((bytes_left -= least_size(old)) < 0) return batch_too_large();
+    std::vector<RowRef> places;
+    for (uint64_t address : old.column<uint64_t>(0))
+      places.push_back(source.places[std::ranges::lower_bound(pairs, address, {}, &ReplacedRow::address)->row]);
+    return TRY(merge(TRY(interleave(values, places)), old));
+  });
+  return write_fragments(*dataset.store(), dataset.base(), columns,
+                         *run_parallel(columns.to_arrow(), std::move(new_rows)),
+                         TRY(dataset.manifest()->data_format.file_version()));
+}
+
 }  // namespace
 
 TaskContext merge_context(const Dataset& dataset) {
   return query_context({.spill_directory = spill_directory(*dataset.store(), dataset.base())});
 }
 
+Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& dataset, const MergeSource& source,
+                                                           const std::vector<ReplacedRow>& pairs) {
+  constexpr uint64_t kFew = 64;  // one row in so many
+  RoaringBitmap touched;
+  for (const ReplacedRow& pair : pairs) touched.insert(fragment_of(pair.address));
+  if (!source.rows.in_memory() || !loses_index(dataset, source, touched)) return std::nullopt;
+  uint64_t rows = 0, bytes = 0;
+  for (const Fragment& fragment : *dataset.manifest()->fragments) {
+    if (!touched.contains(static_cast<uint32_t>(fragment.id))) continue;
+    if (!TRY(missing_columns(dataset, fragment)).empty()) return std::nullopt;
+    rows += fragment.physical_rows.value_or(0);
+    for (const DataFile& file : fragment.files) bytes += file.size.get().value_or(0);
+  }
+  if (pairs.size() > rows / kFew) return std::nullopt;
+  auto copies = copy_rows(dataset, source, pairs, rows, bytes);
+  if (!copies && (copies.error().is(platform::kBatchTooLarge) || copies.error().is(platform::kKeyOverflow)))
+    return std::nullopt;
+  return copies;
+}
+
 Result<std::vector<Fragment>> replace_columns(const Dataset& dataset, const MergeSource& source,
                                               std::vector<ReplacedRow> pairs, NewFiles& files) {
-  // Leave out the key columns, whose values stay the same.
-  std::vector<size_t> changed;
+  std::vector<size_t> changed = changed_columns(source);
   Schema columns;
-  for (size_t i = 0; i < source.columns.fields.size(); ++i) {
-    if (std::ranges::find(source.keys, i) != source.keys.end()) continue;
-    changed.push_back(i);
-    columns.fields.push_back(source.columns.fields[i]);
-  }
+  for (size_t i : changed) columns.fields.push_back(source.columns.fields[i]);
   if (changed.empty() || pairs.empty()) return {};
   auto written = std::make_shared<const Schema>(std::move(columns));
   std::ranges::sort(pairs);

@@ -1,5 +1,5 @@
 // Merge insert with only some of the table's columns: matched rows stay where they are, and these columns are written
-// anew for the whole fragment, as one more data file.
+// anew for the whole fragment, as one more data file. Or few rows are copied, if an index would lose all the others.
 #pragma once
 
 #include "tamber/write/merge_join.h"
@@ -12,6 +12,12 @@ struct ReplacedRow {
   uint32_t row;
   auto operator<=>(const ReplacedRow&) const = default;
 };
+
+// Copy-on-write: writes the rows with their new values to new fragments, and returns these. The transaction must delete
+// the old rows. Returns nothing if replace_columns() is better: many rows change, or no vector or full-text index would
+// lose their fragments.
+Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& dataset, const MergeSource& source,
+                                                           const std::vector<ReplacedRow>& rows);
 
 // Returns the changed fragments for a transaction. The key columns are not written: their values stay the same.
 Result<std::vector<Fragment>> replace_columns(const Dataset& dataset, const MergeSource& source,
