@@ -398,8 +398,9 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   Dataset newest = dataset;
   newest = TRY(write_to_newest(newest, {}, [&](const Dataset& read) -> Result<Dataset> {
     // Others may be filling a column, batch by batch. So the files that they change are no longer joined with the rest,
-    // and are left for the next time, unless they have values that are to be erased.
-    bool late = ++attempts > kPatientAttempts || std::chrono::steady_clock::now() - begun > kPatience;
+    // and are left for the next time, unless they have values that are to be erased. But a first attempt may take long,
+    // and a single new column changes all files.
+    bool late = ++attempts > kPatientAttempts || (attempts > 2 && std::chrono::steady_clock::now() - begun > kPatience);
     RoaringBitmap apart;
     for (const Fragment& old : *dataset.manifest()->fragments)
       if (late && is_changed(old, read)) apart.insert(static_cast<uint32_t>(old.id));

@@ -520,6 +520,22 @@ TEST(Compaction, EndsBesideOthersWhoNeverStop) {
   }
 }
 
+// A new column changes all files.
+TEST(Compaction, JoinsFilesThoughAColumnCameDuringALongAttempt) {
+  Dataset table = add(new_table("memory:///long", secret_and(1)), secret_and(2));
+  CompactionOptions options;
+  int attempts = 0;
+  options.remap_indexes = [&](const Dataset& now, auto&, auto&, auto&) -> Result<> {
+    if (attempts++ > 0) return {};
+    std::pair<std::string, std::string> column{"twice", "id * 2"};
+    done(add_columns(now, {&column, 1}));
+    std::this_thread::sleep_for(3100ms);
+    return {};
+  };
+  EXPECT_EQ(done(compact_files(table, options)).dataset.fragments().size(), 1u);
+  EXPECT_EQ(attempts, 2);
+}
+
 TEST(Compaction, GroupsNeighbours) {
   CompactionOptions thousand{.target_rows_per_fragment = 1000}, keep = thousand, all = thousand;
   keep.materialize_deletions_threshold = 1;
