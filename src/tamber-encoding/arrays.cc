@@ -43,16 +43,30 @@ bool any_value(const Array& array, const Bitmap& rows, size_t width = 1) {
   return false;
 }
 
+// Items of a null vector are zeros, not nulls: otherwise the items of all vectors would need a validity bitmap.
+ArrayPtr null_row(const TypePtr& type) {
+  ArrayPtr null = make_nulls(type, 1);
+  if (type->id != TypeId::FixedSizeList || !byte_width(*type)) return null;
+  MutableBuffer zeros;
+  zeros.pad(*byte_width(*type));
+  return with_validity(*array_over(type, 1, std::move(zeros).freeze()), null->validity);
+}
+
 }  // namespace
 
 Result<std::vector<ArrayPtr>> without_hidden_values(std::vector<ArrayPtr> arrays) {
   for (ArrayPtr& array : arrays) {
+    if (array->type->id == TypeId::FixedSizeList && array->children[0]->validity.present())
+      array = make_fixed_list(array->type, array->length, TRY(without_hidden_values({array->children[0]}))[0],
+                              array->validity);
     const Bitmap& valid = array->validity;
     if (!valid.present()) continue;
     if (!any_value(*array, combine_bits(valid, valid, [](auto bits, auto) { return ~bits; }))) continue;
-    std::vector<RowRef> rows(array->length, {1, 0});
-    valid.for_each_set([&](size_t row) { rows[row] = {0, static_cast<uint32_t>(row)}; });
-    array = TRY(interleave(std::vector{array, make_nulls(array->type, 1)}, rows));
+    // take() has fast loops for rows that lie here and there.
+    const ArrayPtr with_null = TRY(concat(std::vector{array, null_row(array->type)}));
+    std::vector<uint32_t> rows(array->length, static_cast<uint32_t>(array->length));
+    valid.for_each_set([&](size_t row) { rows[row] = static_cast<uint32_t>(row); });
+    array = TRY(take(*with_null, rows));
   }
   return arrays;
 }
