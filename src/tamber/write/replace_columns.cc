@@ -150,9 +150,9 @@ bool loses_index(const Dataset& dataset, const MergeSource& source, const Roarin
   std::vector<uint32_t> fields;
   for (size_t i : changed_columns(source)) fields.push_back(static_cast<uint32_t>(source.columns.fields[i].id));
   return std::ranges::any_of(*dataset.indices(), [&](const IndexMetadata& index) {
-    const IndexKind* kind = kind_of(dataset, index);
-    return kind && kind->ranks != IndexKind::Ranks::Nothing && index.fragment_bitmap &&
-           index.fragment_bitmap->intersects(fragments) && covers_any(index, *dataset.schema(), fields);
+    if (!index.fragment_bitmap || !index.fragment_bitmap->intersects(fragments)) return false;
+    const IndexKind* kind = covers_any(index, *dataset.schema(), fields) ? kind_of(dataset, index) : nullptr;
+    return kind && kind->ranks != IndexKind::Ranks::Nothing;
   });
 }
 
