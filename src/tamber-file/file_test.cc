@@ -261,6 +261,7 @@ TEST(File, NullStructsBecomeStructsOfNulls) {
 
 TEST_P(Versions, ValuesUnderNullsAreNotStored) {
   Bitmap valid = parse_array(boolean(), "[false, true]").value()->bits;
+  Bitmap second(Buffer::adopt(std::vector<uint16_t>{0xFF00}), 0, 16);
   std::string bytes = "zanzibar--------";
   auto texts = make_text({bytes.substr(0, 8), "b"});
   auto numbers = make_fixed(uint8(), std::vector<uint8_t>(bytes.begin(), bytes.end()));
@@ -269,6 +270,8 @@ TEST_P(Versions, ValuesUnderNullsAreNotStored) {
            with_validity(*texts, valid),
            make_fixed(fixed_size_binary(8), 2, numbers->values, valid),
            make_fixed_list(fixed_size_list(item_field(uint8()), 8), 2, numbers, valid),
+           make_fixed_list(fixed_size_list(item_field(uint8()), 8), 2,
+                           make_fixed(uint8(), 16, numbers->values, second)),
            lists,
            make_struct(struct_type({field("a", utf8()), field("b", lists->type)}), 2, {texts, lists}, valid),
        }) {
