@@ -13,7 +13,18 @@ namespace {
 bool any_value(const Array& array, const Bitmap& rows, size_t width = 1) {
   auto any = [&](auto&& has_value) {
     bool found = false;
-    rows.for_each_set([&](size_t row) { found |= has_value(row * width, (row + 1) * width); });
+    for (size_t begin = 0; begin < rows.length(); begin += 64) {
+      uint64_t word = rows.word(begin);
+      // Nulls often lie side by side: a null vector has hundreds of null items.
+      if (word == ~uint64_t(0)) {
+        found |= has_value(begin * width, (begin + 64) * width);
+        continue;
+      }
+      for (; word; word &= word - 1) {
+        size_t row = begin + std::countr_zero(word);
+        found |= has_value(row * width, (row + 1) * width);
+      }
+    }
     return found;
   };
   auto any_item = [&](auto offsets) {

@@ -346,8 +346,12 @@ Result<PlanNodePtr> Scanner::index_candidates(const Outline& outline, const Tabl
       allowed = TRY(outline.prefilter.scan(dataset, {.projection = std::make_shared<const Schema>(),
                                                      .fragments = covered_by(dataset, index),
                                                      .with_row_address = true}));
-      compare = [scanner = *this, outline, distance, range = DistanceRange{nearest->range.lower, query.range.upper}](
-                    const RowIdTreeMap& rows) { return scanner.compare_few(outline, rows, distance, range); };
+      // That compares rows with all vectors of the query, so the searches for the others have nothing to add.
+      compare = [scanner = *this, outline, distance, range = DistanceRange{nearest->range.lower, query.range.upper},
+                 first = at == 0](const RowIdTreeMap& rows) -> Result<PlanNodePtr> {
+        PlanNodePtr few = TRY(scanner.compare_few(outline, rows, distance, range));
+        return few && !first ? limit_rows(std::move(few), 0, 0) : few;
+      };
     }
     query.vector = vectors.slice(at, dimension);
     PlanNodePtr ranked =

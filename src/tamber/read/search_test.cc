@@ -260,6 +260,16 @@ TEST(VectorSearch, FindsListsByAnyOfTheirVectors) {
   EXPECT_EQ(search(table, query), search(table, exact));
   query.partitions = 1;
   EXPECT_EQ(search(table, query, "id % 4 = 1"), search(table, exact, "id % 4 = 1"));
+  // Few rows are compared once, not for each vector of the query.
+  auto bytes_read = [&](size_t vectors) {
+    TaskContext context{.counters = std::make_shared<Counters>()};
+    query.column = "vector";
+    query.vector = make_fixed(float32(), std::vector<float>(vectors * kDimension, 1));
+    Scanner scanner{.dataset = table, .filter = "_rowid < 100", .nearest = query, .filter_first = true};
+    EXPECT_TRUE(collect(*scanner.stream(context).value()));
+    return context.counters->values()["bytes_read"];
+  };
+  EXPECT_LT(bytes_read(10), 2 * bytes_read(1));
 }
 
 }  // namespace
