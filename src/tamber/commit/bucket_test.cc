@@ -290,6 +290,21 @@ TEST_P(InBucket, AnAddThatComesAfterItsNumberWasCleanedUpIsNotLost) {
   EXPECT_EQ(contents(open().value()), "a-[1] b d e");
 }
 
+// The version before is there, but only for its tag.
+TEST_P(InBucket, ADeleteThatComesAfterItsNumberWasCleanedUpIsNotLost) {
+  auto second = append(create("a").value(), "b").value();
+  ASSERT_TRUE(Tags(second).create("keep", 2));
+  bucket_->before({"put", "t/_versions/3", [&] {
+                     auto fourth = append(append(second, "c").value(), "d").value();
+                     make_older(3);
+                     CleanupOptions options{.older_than = 0s, .error_if_tagged_old_versions = false};
+                     EXPECT_EQ(cleanup_old_versions(fourth, options).value().old_versions, 1u);
+                     std::this_thread::sleep_for(Versions::kQuickCommit);
+                   }});
+  EXPECT_FALSE(change(second, "a", {1}));
+  EXPECT_EQ(contents(open().value()), "a b c d");
+}
+
 // As if its machine had slept for days.
 TEST_P(InBucket, AWriteWhoseFilesWereCleanedUpWithItsVersionIsRefused) {
   auto second = append(create("a.tamber").value(), "b.tamber").value();

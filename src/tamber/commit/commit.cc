@@ -16,6 +16,7 @@
 #include "tamber/commit/rebase.h"
 #include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/tags.h"
 
 namespace tamber {
 namespace {
@@ -142,13 +143,16 @@ bool lacks_files(const Dataset& before, const Dataset& next) {
 }
 
 // Whether a put took so long that other writers had published this version number, and a cleanup had removed that
-// version together with the one before. Then the newer versions don't contain this change. A manifest store never gives
-// out a number twice.
+// version. Then the newer versions don't contain this change. A manifest store never gives out a number twice.
 Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   const ObjectStore& store = *made.store();
   auto there = TRY(made.place()->versions.list(before.version()));
   auto next = std::ranges::upper_bound(there, made.version(), {}, &ManifestLocation::version);
-  if (store.manifest_store() || next == there.end() || there.front().version == before.version()) return false;
+  if (store.manifest_store() || next == there.end()) return false;
+  // The version before goes earlier, unless it has a tag.
+  const bool has_before = there.front().version == before.version();
+  auto keeps = [&](const auto& tag) { return tag.second.version == before.version(); };
+  if (has_before && std::ranges::none_of(TRY(Tags(before).list()), keeps)) return false;
   // Not too late if a newer version contains our files: then others have built on it, and removed the one before.
   FileNames older, ours, theirs;
   add_files(*before.manifest(), *before.indices(), older);
@@ -159,7 +163,9 @@ Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
     return false;
   // Local files have the time at which they were written, which may be long before they got their name.
   if (!store.traits().remote) return made.lies_at(made.location());
-  return TRY(store.client().head(next->path)).modified <= TRY(store.client().head(made.location().path)).modified;
+  auto next_time = TRY(store.client().head(next->path)).modified;
+  auto own_time = TRY(store.client().head(made.location().path)).modified;
+  return next_time < own_time || (next_time == own_time && !has_before);  // stores may know only the second
 }
 
 // Whether the files of a write still exist. Cleanup removes unreferenced files after a week, also if the machine was
