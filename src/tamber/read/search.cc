@@ -12,14 +12,13 @@
 namespace tamber {
 namespace {
 
-Result<std::vector<uint64_t>> collect_addresses(const PlanNode& plan, const TaskContext& context) {
+// The rows whose addresses the plan returns. A list of them all would be in new memory, whose page faults take longer
+// than all else.
+Result<RowIdTreeMap> collect_rows(const PlanNode& plan, const TaskContext& context) {
   size_t column = *plan.schema()->index_of(kRowAddress);
   auto stream = TRY(plan.execute(context));
-  std::vector<uint64_t> rows;
-  while (auto batch = TRY(stream->next())) {
-    auto addresses = batch->column<uint64_t>(column);
-    rows.insert(rows.end(), addresses.begin(), addresses.end());
-  }
+  RowIdTreeMap rows;
+  while (auto batch = TRY(stream->next())) rows |= RowIdTreeMap(batch->column<uint64_t>(column));
   return rows;
 }
 
@@ -42,9 +41,8 @@ class RankStream final : public BatchStream {
       begun_ = true;
       RowSet rows;
       if (allowed_) {
-        auto addresses = TRY(collect_addresses(*allowed_, context_));
-        num_allowed_ = addresses.size();
-        rows = std::make_shared<const RowIdTreeMap>(addresses);
+        rows = std::make_shared<const RowIdTreeMap>(TRY(collect_rows(*allowed_, context_)));
+        num_allowed_ = *rows->size();
         if (PlanNodePtr few = compare_ ? TRY(compare_(*rows)) : nullptr) {
           found_ = num_allowed_;  // no partition is needed
           stream_ = TRY(few->execute(context_));
@@ -224,12 +222,10 @@ class DistinctNode final : public PlanNode {
       const ArrowSchemaPtr& schema() const override { return *columns; }
       Result<std::optional<RecordBatch>> next() override {
         if (!input) return std::nullopt;
-        auto rows = TRY(collect_addresses(*std::exchange(input, nullptr), context));
-        std::ranges::sort(rows);
-        rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
-        if (rows.empty()) return std::nullopt;
-        size_t count = rows.size();
-        return RecordBatch{*columns, count, {make_fixed(uint64(), std::move(rows))}};
+        auto addresses = *TRY(collect_rows(*std::exchange(input, nullptr), context)).addresses();
+        if (addresses.empty()) return std::nullopt;
+        size_t count = addresses.size();
+        return RecordBatch{*columns, count, {make_fixed(uint64(), std::move(addresses))}};
       }
       PlanNodePtr input;
       TaskContext context;
