@@ -364,6 +364,34 @@ TEST(MergeInsert, UsesTheIndexOfARemoteTableForAsManyKeysAsFragments) {
   EXPECT_LT(store->reads, 10);  // these rows are in 4 of 50 fragments
 }
 
+// As an import of one document does it, whose old pieces go.
+TEST(MergeInsert, FindsWhatItRemovesThroughAnIndex) {
+  auto store = std::make_shared<CountingStore>();
+  auto columns = schema({field("id", int32()), field("document", int32())});
+  auto pieces = [&](int first, int count, int each) {
+    std::vector<int32_t> ids(count), documents(count, 7);
+    for (int i = 0; i < count; ++i) ids[i] = first + i, documents[i] = each ? i / each : 7;
+    return RecordBatch{columns, ids.size(), {make_fixed(int32(), ids), make_fixed(int32(), documents)}};
+  };
+  InsertOptions options{.limits = {.max_rows = 10}, .open = {.store = {.client = store}}};
+  Dataset table = insert("custom://store/documents", *stream_of(columns, {pieces(0, 500, 10)}), options).value();
+  for (const char* column : {"id", "document"}) table = create_index(table, {.column = column}).value();
+  table = insert(table, *stream_of(columns, {pieces(900, 3, 0)}), {.mode = WriteMode::Append}).value();
+  table.cache().clear();
+  store->reads = 0;
+  // Changes three pieces, one of which is in no index yet, adds one, and takes one from another document.
+  std::vector<RecordBatch> rows{pieces(70, 2, 0), pieces(901, 1, 0), pieces(999, 1, 0), pieces(300, 1, 0)};
+  MergeInsertOptions replace{.on = {"id"}, .update = true, .insert = true, .remove = true};
+  replace.remove_if = "document = 7";
+  auto merged = merge_insert(table, Rows(rows), replace).value();
+  EXPECT_LT(store->reads, 10);  // the rows are in 3 of 51 fragments
+  EXPECT_EQ(merged.updated, 4u);
+  EXPECT_EQ(merged.inserted, 1u);
+  EXPECT_EQ(merged.deleted, 10u);
+  Scanner left{.dataset = merged.dataset, .filter = "document = 7"};
+  EXPECT_EQ(left.count().value(), 5u);
+}
+
 TEST(MergeInsert, RefusesWhatItCannotDo) {
   Dataset table = table_of(R"([{"id":1,"x":1,"s":"a"}])");
   auto whole = table.schema()->to_arrow();

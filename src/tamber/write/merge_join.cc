@@ -80,16 +80,17 @@ class JoinNode final : public MapNode {
   std::shared_ptr<MergeJoin> join_;
 };
 
-// Candidates for a match, found by looking up each new key in an index. Null stands for all rows: then a scan is
-// faster.
+// Candidates for a match and rows that may be removed, found by looking up each new key and the condition in indexes.
+// Null stands for all rows: then a scan is faster.
 std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const MergeSource& source,
-                                               const MergeInsertOptions& options) {
+                                               const MergeInsertOptions& options, const ExpressionPtr& remove_if) {
   constexpr uint64_t kRowsForAKey = 5000;  // that a scan reads in the time of one look-up
   uint64_t rows = 0;
   for (const Fragment& fragment : *dataset.manifest()->fragments) rows += fragment.physical_rows.value_or(0);
   // On remote stores a scan also needs a request for each fragment, and a look-up hardly more than that.
   uint64_t requests = dataset.store()->traits().remote ? dataset.manifest()->fragments->size() : 0;
-  if (options.remove || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey + requests) return nullptr;
+  if ((options.remove && !remove_if) || source.keys.size() != 1 || source.num_rows > rows / kRowsForAKey + requests)
+    return nullptr;
   Expression condition{.kind = Expression::Kind::In, .args = {column(options.on[0])}};
   for (const auto& batch : source.key_values) {
     ArrayPtr keys = batch.columns[0];
@@ -101,8 +102,11 @@ std::shared_ptr<const CandidateRows> find_keys(const Dataset& dataset, const Mer
     for (size_t i = 0; i < keys->length; ++i)
       if (keys->is_valid(i)) condition.args.push_back(literal(keys->slice(i, 1)));
   }
-  if (condition.args.size() == 1) return std::make_shared<const CandidateRows>();
-  auto found = find_rows(dataset, std::make_shared<const Expression>(std::move(condition)), rows / 64 + requests, {});
+  std::vector<ExpressionPtr> wanted;
+  if (options.remove) wanted.push_back(remove_if);  // first: if no index knows it, the keys needn't be looked up
+  if (condition.args.size() > 1) wanted.push_back(std::make_shared<const Expression>(std::move(condition)));
+  if (wanted.empty()) return std::make_shared<const CandidateRows>();
+  auto found = find_rows(dataset, any_of(std::move(wanted)), rows / 64 + requests, {});
   return found ? std::make_shared<const CandidateRows>(*std::move(found)) : nullptr;
 }
 
@@ -208,6 +212,7 @@ Result<std::shared_ptr<MergeJoin>> MergeJoin::make(const Dataset& dataset, Merge
     join->update_if_ = TRY(bind_test(update_if, *join->pairs_, "a 'when matched update if' expression"));
   }
   if (remove_if) join->remove_if_ = TRY(bind_test(remove_if, *read, "expression"));
+  join->removed_ = std::move(remove_if);
   return join;
 }
 const ArrowSchemaPtr& MergeJoin::output() {
@@ -318,8 +323,9 @@ Result<RecordBatch> MergeJoin::pair(const RecordBatch& batch, const std::vector<
 
 Result<BatchStreamPtr> run_join(const Dataset& dataset, const MergeSource& source, const MergeInsertOptions& options,
                                 const std::shared_ptr<MergeJoin>& join) {
-  auto scan = scan_fragments(
-      dataset, {.projection = join->columns(), .found = find_keys(dataset, source, options), .with_row_address = true});
+  auto scan = scan_fragments(dataset, {.projection = join->columns(),
+                                       .found = find_keys(dataset, source, options, join->removed()),
+                                       .with_row_address = true});
   return JoinNode(std::move(scan), join).execute({});
 }
 

@@ -49,6 +49,8 @@ class MergeJoin {
   // `batch`: rows of the table, with these columns() and their addresses.
   Result<RecordBatch> match(const RecordBatch& batch);
   const SchemaPtr& columns() const { return columns_; }
+  // The condition for rows that may be deleted; null if there is none.
+  const ExpressionPtr& removed() const { return removed_; }
 
  private:
   uint32_t mark(uint32_t last);
@@ -64,6 +66,7 @@ class MergeJoin {
   std::atomic<uint64_t> num_updates_ = 0;       // pairs of an old row and a new one
   SchemaPtr columns_;
   ArrowSchemaPtr pairs_;
+  ExpressionPtr removed_;
   BoundExpressionPtr update_if_, remove_if_;
 };
 
