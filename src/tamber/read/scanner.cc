@@ -27,9 +27,10 @@ namespace {
 // Narrower values (in bytes) are read before sort and limit: fetching single ones would cost more than reading all.
 constexpr size_t kNarrow = 10;
 
-// If a filter allows so few rows, comparing all of them takes about as long as a search in an index, which would miss
-// some. In a bucket each of them is a request.
-constexpr uint64_t kFewRows = 1000, kFewRequests = 16;
+// If a filter allows few rows, all of them are compared: that takes some milliseconds, and an index would miss most.
+// These are 1,000 to 10,000 rows, depending on the bytes of their vectors, in not too many files. In a bucket each is a
+// request.
+constexpr uint64_t kFewBytes = 16 << 20, kFewFiles = 1000, kFewRequests = 16;
 
 bool contains(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
@@ -374,9 +375,11 @@ Result<PlanNodePtr> Scanner::rank_exactly(PlanNodePtr rows, DistanceType distanc
 // The nearest of the rows that the prefilter let through, if these are few; otherwise null.
 Result<PlanNodePtr> Scanner::compare_few(const Outline& outline, const RowIdTreeMap& rows, DistanceType distance,
                                          DistanceRange range) const {
-  if (rows.size() > (dataset.store()->traits().remote ? kFewRequests : kFewRows)) return nullptr;
-  // Scans keep small fragments in the cache, but read them only as a whole. Opening each would take longer.
   const auto width = byte_width(*dataset.schema()->field(nearest->column)->type());
+  const uint64_t few = std::clamp<uint64_t>(kFewBytes / width.value_or(SIZE_MAX), 1000, 10'000);
+  if (rows.size() > (dataset.store()->traits().remote ? kFewRequests : few)) return nullptr;
+  if (rows.fragments().size() > kFewFiles) return nullptr;
+  // Scans keep small fragments in the cache, but read them only as a whole. Opening each would take longer.
   const uint64_t small = (128 << 10) / width.value_or(SIZE_MAX);
   CandidateRows found{rows, {}};
   for (const Fragment& fragment : *dataset.manifest()->fragments) {
