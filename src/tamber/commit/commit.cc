@@ -16,6 +16,7 @@
 #include "tamber/commit/rebase.h"
 #include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/dataset/index.h"
 #include "tamber/dataset/tags.h"
 
 namespace tamber {
@@ -211,6 +212,30 @@ Result<bool> has_its_files(const Dataset::Place& place, const Dataset* newest, c
   for (size_t i = 0; i < count; ++i)
     if (!TRY(is_there(i))) return false;
   return true;
+}
+
+// A transaction that reserves no fragments.
+bool marks_erasure(const Transaction& transaction) {
+  auto* reserve = std::get_if<op::ReserveFragments>(&transaction.operation);
+  return reserve && reserve->num_fragments == 0;
+}
+
+// Whether old values were erased since, and this compaction or new index has copied some: those of fragments that are
+// gone, or of columns that were written anew.
+bool has_erased_values(const Rebase& own, const std::vector<Published>& published, const Dataset& newest) {
+  if (std::ranges::none_of(published, [](auto& one) { return marks_erasure(*one.transaction); })) return false;
+  if (auto* rewrite = std::get_if<op::Rewrite>(&own.transaction.operation))
+    return std::ranges::any_of(rewrite->groups, [&](auto& group) {
+      return std::ranges::any_of(group.old_fragments, [&](const Fragment& old) { return !newest.fragment(old.id); });
+    });
+  auto* creation = std::get_if<op::CreateIndex>(&own.transaction.operation);
+  if (!creation) return false;
+  return !own.rewritten.empty() || std::ranges::any_of(creation->new_indices, [&](const IndexMetadata& index) {
+    if (std::ranges::count(*newest.indices(), index.uuid, &IndexMetadata::uuid)) return false;
+    RoaringBitmap gone = index.fragment_bitmap.value_or(RoaringBitmap());
+    gone -= fragment_ids(newest);
+    return !index.fragment_bitmap || !gone.empty();
+  });
 }
 
 Result<NextVersion> restored_version(const Dataset& newest, uint64_t version) {
@@ -475,6 +500,9 @@ Result<std::optional<Dataset>> Commit::look() {
     TRY(check_conflict(rebase_, *one->transaction, one->location.version));
   if (!published.empty()) {
     newest_ = TRY(Dataset::load(newest_.place(), published.back().location));
+    if (has_erased_values(rebase_, published, newest_))
+      return fail(kRetryableCommitConflict, std::to_string(newest_.version()),
+                  "Others have erased values that this write has copied. Please retry.");
     remove_blobs();  // others may have added blobs too
     if (options_.check) TRY(check ? check->wait() : options_.check(newest_));
   }
@@ -634,6 +662,12 @@ Result<Dataset> commit(const Dataset& dataset, Transaction transaction, const Co
   return std::unexpected(std::move(failure));
 }
 
+Result<Dataset> mark_erasure(const Dataset& dataset) {
+  auto last = dataset.transaction();
+  if (last && marks_erasure(**last)) return dataset;
+  return commit(dataset, {dataset.version(), op::ReserveFragments{0}});
+}
+
 Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, const Dataset& newest,
                                                            const Compaction& moved,
                                                            std::vector<op::Rewrite::Group>& groups) {
@@ -651,7 +685,7 @@ Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, 
                       (now->record().deletion_file == old.deletion_file || has_copied(moved, *now).value_or(true));
              });
     Rebase alone = begin_rebase({read.version(), op::Rewrite{{group}}}, *read.manifest(), true);
-    return std::ranges::all_of(*published, [&](const Published& one) {
+    return !has_erased_values(alone, *published, newest) && std::ranges::all_of(*published, [&](const Published& one) {
       // Indexes that came meanwhile can still follow.
       return std::holds_alternative<op::CreateIndex>(one.transaction->operation) ||
              check_conflict(alone, *one.transaction, one.location.version);

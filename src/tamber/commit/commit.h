@@ -41,6 +41,11 @@ Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, 
                                                            const Compaction& moved,
                                                            std::vector<op::Rewrite::Group>& groups);
 
+// Says that old values are being erased. Others who have copied some of them before, such as rows of fragments that are
+// gone, then can't publish them any more: they get kRetryableCommitConflict. Also lets cleanup remove the transaction
+// of the last delete, which contains its condition: that needs a newer version.
+Result<Dataset> mark_erasure(const Dataset& dataset);
+
 // Whether a write failed because of other writers.
 inline bool is_conflict(const Error& error) {
   return error.is(kRetryableCommitConflict) || error.is(kCommitConflict) || error.is(kDatasetAlreadyExists);

@@ -187,6 +187,7 @@ Result<std::vector<Fragment>> rewrite(const Dataset& dataset, const CompactionTa
 Result<Dataset> reserve_numbers(const Dataset& dataset, std::vector<op::Rewrite::Group>& groups) {
   uint32_t count = 0;
   for (auto& group : groups) count += static_cast<uint32_t>(group.new_fragments.size());
+  if (count == 0) return dataset;
   Dataset reserved = TRY(commit(dataset, {dataset.version(), op::ReserveFragments{count}}));
   uint64_t next = uint64_t(reserved.manifest()->max_fragment_id) + 1 - count;
   for (auto& group : groups)
@@ -249,7 +250,7 @@ bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
   });
 }
 
-// Removes deleted values from indexes, and from the transaction of the newest version.
+// Removes deleted values from indexes.
 Result<Dataset> erase(Dataset dataset) {
   return write_to_newest(dataset, {}, [](const Dataset& now) -> Result<Dataset> {
     // An index covers other fragments than the table has if some are gone. With stable row ids, or while remapping is
@@ -259,11 +260,7 @@ Result<Dataset> erase(Dataset dataset) {
     std::vector<std::string> outdated;
     for (const IndexMetadata& index : *now.indices())
       if (all || index.fragment_bitmap != fragment_ids(now)) outdated.push_back(index.name);
-    Dataset clean = TRY(optimize_indices(now, {.num_indices_to_merge = SIZE_MAX, .index_names = std::move(outdated)}));
-    // That of a delete contains the condition. Cleanup keeps it until a newer version exists.
-    auto last = clean.transaction();
-    if (last && !std::holds_alternative<op::Delete>((*last)->operation)) return clean;
-    return commit(clean, {clean.version(), op::ReserveFragments{0}});
+    return optimize_indices(now, {.num_indices_to_merge = SIZE_MAX, .index_names = std::move(outdated)});
   });
 }
 
@@ -396,6 +393,10 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   uint32_t attempts = 0;
   const auto begun = std::chrono::steady_clock::now();
   Dataset newest = dataset;
+  if (erases(options)) {
+    newest = TRY(latest_unless_dropped(dataset));
+    newest = TRY(write_to_newest(newest, {}, mark_erasure));
+  }
   newest = TRY(write_to_newest(newest, {}, [&](const Dataset& read) -> Result<Dataset> {
     // Others may be filling a column, batch by batch. So the files that they change are no longer joined with the rest,
     // and are left for the next time, unless they have values that are to be erased. But a first attempt may take long,

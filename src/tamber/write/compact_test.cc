@@ -494,6 +494,79 @@ TEST(Compaction, ErasesBesideOthers) {
     }
 }
 
+// Who has read rows of a file that is gone now, and publishes a copy later.
+TEST(Compaction, ErasesWhatOthersHaveCopied) {
+  for (bool index : {false, true}) {
+    SCOPED_TRACE(index);
+    RecordBatch rows = secret_and(1);
+    Dataset before = add(new_table("memory:///copied", rows.slice(0, 1)), rows.slice(1, 1));
+    auto erase = [&] {
+      Dataset left = done(delete_rows(done(before.latest()), "id < 0"));
+      done(compact_files(left, {.materialize_deletions_threshold = 0}));
+    };
+    CompactionOptions options;
+    options.remap_indexes = [&, erased = false](const Dataset&, auto&, auto&, auto&) mutable -> Result<> {
+      if (!std::exchange(erased, true)) erase();
+      return {};
+    };
+    if (index) {
+      erase();
+      EXPECT_FALSE(create_index(before, {.column = "text"}));
+    } else {
+      done(compact_files(before, options));
+    }
+    Dataset table = done(before.latest());
+    EXPECT_EQ(table.count_rows(), 1u);
+    done(cleanup_old_versions(table, {.older_than = 0s}));
+    EXPECT_EQ(files_with(table, "zanzibar"), 0);
+  }
+}
+
+// The same while values are being erased: the compaction that does it changes none of these files.
+TEST(Compaction, ErasesWhatOthersPublishMeanwhile) {
+  RecordBatch row = secret_and(1).slice(0, 1);
+  Dataset before =
+      add(new_table("memory:///meanwhile", secret_and(1).slice(1, 1)), done(concat(row.schema, {{row, row}})));
+  Dataset table = add(add(done(delete_rows(before, "id < 0")), row), row);
+  CompactionOptions options{.target_rows_per_fragment = 2, .materialize_deletions_threshold = 0};
+  options.remap_indexes = [&, late = false](const Dataset&, auto&, auto&, auto&) mutable -> Result<> {
+    if (!std::exchange(late, true)) done(compact_files(before));
+    return {};
+  };
+  done(compact_files(table, options));
+  table = done(table.latest());
+  EXPECT_EQ(table.count_rows(), 4u);
+  done(cleanup_old_versions(table, {.older_than = 0s}));
+  EXPECT_EQ(files_with(table, "zanzibar"), 0);
+}
+
+// Others may erase every minute while an index is built for an hour.
+TEST(Compaction, ErasingWhatNobodyHasCopiedLetsOthersFinish) {
+  for (bool index : {false, true}) {
+    SCOPED_TRACE(index);
+    RecordBatch rows = secret_and(1);
+    Dataset before = add(new_table("memory:///uncopied", rows.slice(0, 1)), rows.slice(1, 1));
+    auto erase = [&] {
+      Dataset newest = add(done(before.latest()), rows);
+      done(compact_files(newest, {.target_rows_per_fragment = 1, .materialize_deletions_threshold = 0}));
+      EXPECT_GT(done(before.latest()).version(), newest.version());
+    };
+    uint32_t attempts = 0;
+    CompactionOptions options;
+    options.remap_indexes = [&](const Dataset&, auto&, auto&, auto&) -> Result<> {
+      if (++attempts < 5) erase();
+      return {};
+    };
+    if (index) {
+      erase();
+      EXPECT_TRUE(create_index(before, {.column = "text"}));
+    } else {
+      done(compact_files(before, options));
+      EXPECT_EQ(attempts, 1u);
+    }
+  }
+}
+
 // Others change one of the files before each commit.
 TEST(Compaction, EndsBesideOthersWhoNeverStop) {
   for (bool erases : {false, true}) {
