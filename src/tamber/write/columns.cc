@@ -24,8 +24,8 @@
 #include "tamber/commit/next_version.h"
 #include "tamber/commit/retry.h"
 #include "tamber/dataset/fragment.h"
-#include "tamber/write/fragments.h"
 #include "tamber/write/updater.h"
+#include "tamber/write/written_columns.h"
 
 namespace tamber {
 namespace {
@@ -63,74 +63,6 @@ Result<SchemaPtr> with_fields(const Dataset& dataset, const std::vector<ArrowFie
   TRY(validate_columns(merged));
   return std::make_shared<const Schema>(std::move(merged));
 }
-
-// The fragment with the data file that an earlier attempt wrote. nullopt if that no longer fits. `written`: the new
-// columns, with the field ids that they get now.
-Result<std::optional<Fragment>> with_saved_file(const FileFragment& fragment, const Fragment& saved,
-                                                const Schema& written) {
-  if (saved.files.empty()) return std::nullopt;
-  // The next file would begin another dictionary than this one.
-  if (TRY(fragment.dataset().file_format())->shares_dictionaries && has_dictionaries(written)) return std::nullopt;
-  Fragment now = fragment.record();
-  // The file has no values for rows that were deleted then, and a restored version may have these rows again.
-  if (saved.deletion_file && saved.deletion_file != now.deletion_file) return std::nullopt;
-  now.files.push_back(saved.files.back());
-  // New field ids follow the highest one in the table. That may have changed: up when others added columns, and down
-  // when the last file with a dropped column went.
-  if (now.files != saved.files || std::ranges::max(now.files.back().fields) != written.max_field_id())
-    return std::nullopt;
-  if (!TRY(fragment.dataset().store()->exists(fragment.path_of(now.files.back())))) return std::nullopt;
-  return now;
-}
-
-// The new data files of a write. After a conflict, most of them can be used again. Any thread may call add() and
-// find().
-class WrittenColumns {
- public:
-  explicit WrittenColumns(const Dataset& dataset) : files_(dataset.place()) {}
-
-  void add(const Fragment& before, const Fragment& now) {
-    files_.add_last(before, now);
-    std::lock_guard lock(mutex_);
-    fragments_.insert_or_assign(now.id, now);
-  }
-  // To be called before each attempt, with the columns that the values are computed from. False if others have put
-  // other columns in their place since the first attempt: then no earlier values can be used again.
-  bool begin(const Dataset& dataset, Schema inputs) {
-    if (inputs_ && !inputs_->check_compatible(inputs, {.compare_field_ids = true})) {
-      while (!fragments_.empty()) remove(dataset, fragments_.begin());
-      same_inputs_ = false;
-    }
-    inputs_ = std::move(inputs);
-    return same_inputs_;
-  }
-  // The fragment with its new file. nullopt if there is none, or if others changed the fragment too much since.
-  Result<std::optional<Fragment>> find(const FileFragment& fragment, const Schema& written) {
-    std::unique_lock lock(mutex_);
-    auto entry = fragments_.find(fragment.id());
-    if (entry == fragments_.end()) return std::nullopt;
-    lock.unlock();
-    auto usable = TRY(with_saved_file(fragment, entry->second, written));
-    if (!usable) remove(fragment.dataset(), entry);
-    return usable;
-  }
-  Result<Dataset> keep_if_committed(Result<Dataset> made) { return files_.keep_if_committed(std::move(made)); }
-
- private:
-  using Fragments = std::map<uint64_t, Fragment>;
-
-  void remove(const Dataset& dataset, Fragments::iterator stale) {
-    remove_files(*dataset.store(), dataset.base(), {{.files = {stale->second.files.back()}}});
-    std::lock_guard lock(mutex_);
-    fragments_.erase(stale);
-  }
-
-  NewFiles files_;
-  std::optional<Schema> inputs_;
-  bool same_inputs_ = true;
-  std::mutex mutex_;     // of the fragments
-  Fragments fragments_;  // with their new file, by id
-};
 
 // Runs a write again after conflicts, on the newest version.
 template <class Write>
@@ -192,7 +124,7 @@ Result<std::optional<Fragment>> write_columns(const FileFragment& fragment, cons
   std::optional<Fragment> saved = TRY(done.find(fragment, *written));
   if (!saved && function.checkpoint)
     if (auto earlier = TRY(function.checkpoint->load_fragment(static_cast<uint32_t>(fragment.id()))))
-      saved = TRY(with_saved_file(fragment, *earlier, *written));
+      saved = TRY(done.with_saved_file(fragment, *earlier, *written));
   if (saved) return saved;
   Updater updater = TRY(
       Updater::open(fragment, {.columns = function.reads, .write_schema = written, .batch_size = function.batch_size}));
@@ -205,7 +137,7 @@ Result<std::optional<Fragment>> write_columns(const FileFragment& fragment, cons
   if (function.checkpoint)
     TRY(function.checkpoint->save_fragment(updated_fragment));
   else
-    done.add(fragment.record(), updated_fragment);
+    done.add(fragment, updated_fragment);
   return updated_fragment;
 }
 
