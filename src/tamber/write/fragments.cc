@@ -194,6 +194,7 @@ void NewFiles::add_deletions(const Fragment& fragment) {
 // Whether the newest version has one of the files: the commit may have succeeded although its answer was lost. True if
 // in doubt.
 bool NewFiles::are_used() const {
+  if (fragments_.empty() && blobs_.empty()) return false;
   auto latest = table_->versions.latest();
   if (!latest) return !latest.error().is(kNotFound);  // else the table was dropped
   auto newest = Dataset::load(table_, *latest);

@@ -114,7 +114,8 @@ Result<RowsToDelete::Deleted> delete_old_rows(const Dataset& dataset, std::vecto
   return rows.remove_from(dataset, files);
 }
 
-Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeInsertOptions& options) {
+Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeInsertOptions& options,
+                              WrittenColumns& done) {
   if (options.remove)
     log(LogLevel::Info, log_target::kMergeInsert,
         "The merge insert operation is configured to delete rows from the target table, this requires a potentially "
@@ -141,7 +142,7 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
     update.removed_fragment_ids = std::move(deleted.emptied);
     commit_options.affected_rows = std::move(deleted.rows);
   } else {
-    update.updated_fragments = TRY(replace_columns(dataset, source, std::move(changes.replaced), files));
+    update.updated_fragments = TRY(replace_columns(dataset, source, std::move(changes.replaced), done));
     for (const Fragment& fragment : update.updated_fragments)
       for (int32_t id : fragment.files.back().fields)
         for (const Field* field : dataset.schema()->path_to(id))  // files of version 2.1 don't name the lists
@@ -161,8 +162,8 @@ Result<MergedRows> merge_once(const Dataset& dataset, Rows& rows, const MergeIns
       checked = newest;
       return {};
     };
-  merged.dataset =
-      TRY(files.keep_if_committed(commit(dataset, {dataset.version(), std::move(update)}, commit_options)));
+  merged.dataset = TRY(done.keep_if_committed(
+      files.keep_if_committed(commit(dataset, {dataset.version(), std::move(update)}, commit_options))));
   return merged;
 }
 
@@ -185,10 +186,11 @@ Result<MergedRows> merge_insert(const Dataset& dataset, Rows rows, const MergeIn
   CancellationScope limit(options.timeout ? Stop::within(*options.timeout) : Stop::current());
   uint32_t attempts = 0;
   Dataset newest = dataset;
+  WrittenColumns done(dataset);
   return write_to_newest(newest, retry, [&](const Dataset& current) -> Result<MergedRows> {
     ++attempts;
     const bool first = options.insert && current.schema()->fields.empty();
-    auto merged = TRY(first ? insert_first(current, rows, options) : merge_once(current, rows, options));
+    auto merged = TRY(first ? insert_first(current, rows, options) : merge_once(current, rows, options, done));
     merged.attempts = attempts;
     return merged;
   });

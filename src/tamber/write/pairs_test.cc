@@ -9,6 +9,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/arrow/text.h"
 #include "platform/store/testing.h"
+#include "tamber-table/paths.h"
 #include "tamber-table/testing.h"
 #include "tamber-table/transaction.h"
 #include "tamber/commit/commit.h"
@@ -313,6 +314,90 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
   }
   EXPECT_GT(outcomes["refused"], 50);
   EXPECT_GT(outcomes["both"], 100);
+}
+
+// A write of a whole column uses the files of earlier attempts again. It must leave what it would have left if it had
+// read the version before its own, whatever others did meanwhile, and no file that no version has.
+TEST(Writes, OfAColumnFitTheVersionBefore) {
+  int made = 0;
+  for (int round = 0; round < 300 && !testing::Test::HasFailure(); ++round) {
+    std::mt19937 random(round + 1000 * testing::UnitTest::GetInstance()->random_seed());
+    auto below = [&](int64_t n) { return static_cast<int64_t>(random() % n); };
+    auto columns = schema({field("id", int64(), false), field("n", int64()), field("m", int64())});
+    auto batch = [&](int64_t begin, int64_t step, int64_t value, ArrowSchemaPtr some) {
+      std::string json;
+      for (int64_t id = begin; id < begin + 24; id += step)
+        json += fmt::format(R"({}{{"id":{},"n":{},"m":{}}})", json.empty() ? "" : ",", id, value + id, value - id);
+      return parse_batch(some, "[" + json + "]").value();
+    };
+    auto client = std::make_shared<MeetingStore>();
+    InsertOptions options{.limits = {.max_rows = 6}, .open = {.store = {.client = client}}};
+    options.version = below(3) ? FileVersion::V2_0 : FileVersion::Legacy;
+    Dataset first = insert("custom://store/t", *stream_of(columns, {batch(0, 1, 0, columns)}), options).value();
+    Dataset table = below(2) ? delete_rows(first, "id % 5 = 2").value() : first;
+
+    std::string others;
+    auto change = [&](const Dataset& t) -> Result<Dataset> {
+      int64_t value = 1000 * (1 + below(9)), k = 2 + below(6);
+      std::string where = fmt::format("id % {} = {}", k, below(k));
+      auto part = schema({columns->fields[0], columns->fields[1 + below(2)]});
+      switch (int64_t kind = below(10)) {
+        case 0:
+        case 1: return others += "delete, ", delete_rows(t, where);
+        case 2: return others += "update, ", TRY(update_rows(t, where, Values{{"n", "n + 7"}})).dataset;
+        case 3: return others += "update, ", TRY(update_rows(t, where, Values{{"m", "m + 7"}})).dataset;
+        case 4:
+        case 5:
+          others += "merge " + part->fields[1]->name + ", ";
+          return TRY(merge_insert(t, batch(below(24), k, value, part), {.on = {"id"}, .update = true, .insert = false}))
+              .dataset;
+        case 6: return others += "compact, ", TRY(compact_files(t, {.target_rows_per_fragment = 12})).dataset;
+        case 7: return others += "grow, ", add_columns(t, Values{{fmt::format("x{}", t.version()), "m"}});
+        default: {
+          uint64_t old = kind == 8 ? 1 : 1 + below(t.version());
+          return others += fmt::format("restore {}, ", old), commit(t, {t.version(), op::Restore{old}});
+        }
+      }
+    };
+    const int64_t step = 1 + below(3);
+    const bool merges = below(2);
+    auto write = [&](const Dataset& t) -> Result<Dataset> {
+      if (!merges) return add_columns(t, Values{{"c", "n * 2"}});
+      auto part = schema({columns->fields[0], columns->fields[1]});
+      return TRY(merge_insert(t, batch(0, step, 100'000, part), {.on = {"id"}, .update = true, .insert = false}))
+          .dataset;
+    };
+    int64_t times = 1 + below(4);
+    std::function<void()> meet = [&] {
+      for (int64_t count = 1 + below(2); count > 0; --count) ASSERT_TRUE(change(table.latest().value())) << others;
+      others += "| ";
+      if (--times > 0) client->meet = meet;
+    };
+    client->meet = meet;
+    auto written = write(table);
+    SCOPED_TRACE(fmt::format("round {}: {} {} beside {}", round, merges ? "merge" : "add", step, others));
+    if (!written) {
+      ASSERT_TRUE(written.error().is(kCommitConflict) && others.contains("restore")) << written.error().display();
+      continue;
+    }
+    made += times == 0;
+    Table expected = rows_of({written->checkout(written->version() - 1).value()});
+    for (auto& [id, row] : expected)
+      if (!merges)
+        row["c"] = row["n"] ? std::optional(2 * *row["n"]) : std::nullopt;
+      else if (id < 24 && id % step == 0)
+        row["n"] = 100'000 + id;
+    EXPECT_EQ(rows_of({*written}), expected);
+    std::set<std::string> needed;
+    for (uint64_t version = 1; version <= written->version(); ++version) {
+      Dataset one = written->checkout(version).value();
+      for (const Fragment& fragment : *one.manifest()->fragments)
+        for (const DataFile& file : fragment.files) needed.insert(file.path);
+    }
+    auto names = written->store()->read_directory(data_folder(written->base())).value();
+    for (const std::string& name : names) EXPECT_TRUE(needed.contains(name)) << "left: " << name;
+  }
+  EXPECT_GT(made, 30);
 }
 
 }  // namespace

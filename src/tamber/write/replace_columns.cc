@@ -10,7 +10,6 @@
 #include "tamber/dataset/index.h"
 #include "tamber/read/scanner.h"
 #include "tamber/read/take.h"
-#include "tamber/write/fragments.h"
 #include "tamber/write/updater.h"
 
 namespace tamber {
@@ -78,14 +77,19 @@ Replace replace_from_stream(BatchStream& values, ArrowSchemaPtr schema) {
 
 // Writes some columns of a fragment anew, as one more data file.
 Result<Fragment> rewrite_columns(const FileFragment& fragment, const SchemaPtr& columns, const Replace& replace,
-                                 NewFiles& files) {
+                                 WrittenColumns& done) {
   std::vector<std::string> names;
   for (const Field& field : columns->fields) names.push_back(field.name);
   names.emplace_back(kRowAddress);
   Updater updater = TRY(Updater::open(fragment, {.columns = std::move(names), .write_schema = columns}));
   while (auto old = TRY(updater.next())) TRY(updater.update(TRY(replace(*old))));
   Fragment record = TRY(updater.finish());
-  files.add_last(fragment.record(), record);
+  done.add(fragment, record);
+  return record;
+}
+
+// The columns of the last data file are no longer read from the others.
+void move_to_last_file(Fragment& record) {
   const auto& fields = record.files.back().fields;
   for (DataFile& file : std::span(record.files).first(record.files.size() - 1)) {
     std::vector<int32_t> before = file.fields;
@@ -94,7 +98,6 @@ Result<Fragment> rewrite_columns(const FileFragment& fragment, const SchemaPtr& 
     // Files of version 0.x don't record columns. Some of them need the original list to find their pages.
     if (file.column_indices.empty() && file.fields != before) file.column_indices = std::move(before);
   }
-  return record;
 }
 
 // The new rows that replace others: their changed columns, and the address of the row that each one replaces.
@@ -222,7 +225,7 @@ Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& datase
 }
 
 Result<std::vector<Fragment>> replace_columns(const Dataset& dataset, const MergeSource& source,
-                                              std::vector<ReplacedRow> pairs, NewFiles& files) {
+                                              std::vector<ReplacedRow> pairs, WrittenColumns& done) {
   std::vector<size_t> changed = changed_columns(source);
   Schema columns;
   for (size_t i : changed) columns.fields.push_back(source.columns.fields[i]);
@@ -236,22 +239,35 @@ Result<std::vector<Fragment>> replace_columns(const Dataset& dataset, const Merg
     groups.push_back(std::span(pairs).subspan(begin, end - begin));
   }
   auto fragment = [&](size_t i) { return *dataset.fragment(fragment_of(groups[i][0].address)); };
+  // After a conflict, most fragments have their new file already.
+  done.begin(dataset, source.columns);
+  std::vector<Fragment> rewritten;
   if (source.rows.in_memory()) {
     std::vector<RecordBatch> values = TRY(collect(*TRY(source.read())));
     for (RecordBatch& batch : values) batch = batch.project(changed);
-    return load_all(groups.size(), dataset.store()->traits().at_once, [&](size_t i) {
-      return rewrite_columns(fragment(i), written, replace_from_memory(values, source.places, groups[i]), files);
-    });
+    rewritten = TRY(load_all(groups.size(), dataset.store()->traits().at_once, [&](size_t i) -> Result<Fragment> {
+      if (auto saved = TRY(done.find(fragment(i), *written))) return *std::move(saved);
+      return rewrite_columns(fragment(i), written, replace_from_memory(values, source.places, groups[i]), done);
+    }));
+  } else {
+    std::vector<FileFragment> fragments;
+    RoaringBitmap finished;
+    for (size_t i = 0; i < groups.size(); ++i)
+      if (auto saved = TRY(done.find(fragment(i), *written))) {
+        finished.insert(static_cast<uint32_t>(saved->id));
+        rewritten.push_back(*std::move(saved));
+      } else {
+        fragments.push_back(fragment(i));
+      }
+    std::erase_if(pairs, [&](const ReplacedRow& pair) { return finished.contains(fragment_of(pair.address)); });
+    // External sort: brings the new values into the order of the table.
+    std::ranges::sort(pairs, {}, &ReplacedRow::row);
+    auto replacements = std::make_unique<Replacements>(TRY(source.read()), changed, std::move(pairs));
+    auto sorted = sort_stream(std::move(replacements), {{changed.size()}}, merge_context(dataset));
+    Replace replace = replace_from_stream(*sorted, written->to_arrow());
+    for (const FileFragment& one : fragments) rewritten.push_back(TRY(rewrite_columns(one, written, replace, done)));
   }
-  // External sort: brings the new values into the order of the table.
-  std::vector<FileFragment> fragments;
-  for (size_t i = 0; i < groups.size(); ++i) fragments.push_back(fragment(i));
-  std::ranges::sort(pairs, {}, &ReplacedRow::row);
-  auto replacements = std::make_unique<Replacements>(TRY(source.read()), changed, std::move(pairs));
-  auto sorted = sort_stream(std::move(replacements), {{changed.size()}}, merge_context(dataset));
-  Replace replace = replace_from_stream(*sorted, written->to_arrow());
-  std::vector<Fragment> rewritten;
-  for (const FileFragment& one : fragments) rewritten.push_back(TRY(rewrite_columns(one, written, replace, files)));
+  for (Fragment& record : rewritten) move_to_last_file(record);
   return rewritten;
 }
 

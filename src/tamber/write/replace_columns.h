@@ -3,6 +3,7 @@
 #pragma once
 
 #include "tamber/write/merge_join.h"
+#include "tamber/write/written_columns.h"
 
 namespace tamber {
 
@@ -19,9 +20,10 @@ struct ReplacedRow {
 Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& dataset, const MergeSource& source,
                                                            const std::vector<ReplacedRow>& rows);
 
-// Returns the changed fragments for a transaction. The key columns are not written: their values stay the same.
+// Returns the changed fragments for a transaction. The key columns are not written: their values stay the same. `done`:
+// what earlier attempts have written.
 Result<std::vector<Fragment>> replace_columns(const Dataset& dataset, const MergeSource& source,
-                                              std::vector<ReplacedRow> rows, NewFiles& files);
+                                              std::vector<ReplacedRow> rows, WrittenColumns& done);
 
 // The context for new rows that don't fit into memory.
 TaskContext merge_context(const Dataset& dataset);
