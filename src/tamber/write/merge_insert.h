@@ -36,9 +36,9 @@ struct MergedRows {
 // A null key matches nothing: such new rows are inserted, and such rows of the table stay.
 //
 // New rows with all columns of the table replace whole rows. With only some of the columns, matched rows stay where
-// they are, and only these columns are written anew; `remove` is not possible then. But if few rows match, and these
-// columns have a vector or full-text index, the rows are copied like those of an update: the index would lose all rows
-// of their files.
+// they are, and only these columns are written anew; `remove` is not possible then. But if few rows match, they are
+// copied like those of an update, where that writes less, or where a vector or full-text index on these columns would
+// lose all rows of their files.
 //
 // Fails with kTooMuchWriteContention when `retry` is used up.
 //

@@ -14,12 +14,15 @@
 #include "platform/arrow/text.h"
 #include "platform/base/testing.h"
 #include "platform/store/testing.h"
+#include "tamber-table/paths.h"
+#include "tamber/commit/commit.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/read/scanner.h"
 #include "tamber/write/columns.h"
 #include "tamber/write/delete.h"
 #include "tamber/write/index.h"
 #include "tamber/write/insert.h"
+#include "tamber/write/update.h"
 
 namespace tamber {
 namespace {
@@ -217,11 +220,13 @@ TEST(MergeInsert, WritesSomeColumnsBesideTheOthers) {
   EXPECT_EQ(fragments[0].record().files[1].fields, std::vector<int32_t>{1});
 }
 
-// Rows 0 to 199, with a full-text index.
-Dataset table_with_text_index() {
+Dataset two_hundred_rows() {
   std::string json;
   for (int id = 0; id < 200; ++id) json += fmt::format(R"({}{{"id":{},"x":{},"s":"old"}})", id ? "," : "[", id, id);
-  return create_index(table_of(json + "]"), {.column = "s", .kind = "Inverted"}).value();
+  return table_of(json + "]");
+}
+Dataset with_text_index(const Dataset& table) {
+  return create_index(table, {.column = "s", .kind = "Inverted"}).value();
 }
 const ArrowSchemaPtr& id_and_text() {
   static const auto* made = new auto(schema({field("id", int32()), field("s", utf8())}));
@@ -230,7 +235,7 @@ const ArrowSchemaPtr& id_and_text() {
 
 // In place, the index would lose all rows of the file.
 TEST(MergeInsert, CopiesFewRowsWhoseTextsAreSearched) {
-  Dataset table = table_with_text_index();
+  Dataset table = with_text_index(two_hundred_rows());
   auto merge = [&](std::string_view json) {
     return merge_insert(table, parse_batch(id_and_text(), json).value(), {.on = {"id"}, .update = true}).value();
   };
@@ -252,19 +257,37 @@ TEST(MergeInsert, CopiesFewRowsWhoseTextsAreSearched) {
   EXPECT_EQ(merged.dataset.count_rows(), 201u);
 }
 
+TEST(MergeInsert, CopiesFewRowsIfThatWritesLess) {
+  auto columns = schema({field("id", int32()), field("long", utf8())});
+  std::mt19937 random;
+  std::vector<std::string> texts(200, std::string(20'000, 'a'));  // 4 MB, also when compressed
+  for (std::string& text : texts)
+    for (char& letter : text) letter = static_cast<char>('a' + random() % 26);
+  RecordBatch all{schema({columns->fields[1]}), 200, {make_text(texts)}};
+  for (bool has_index : {false, true}) {
+    Dataset table = add_columns(two_hundred_rows(), *stream_of(all.schema, {all})).value();
+    if (has_index) table = with_text_index(table);
+    auto row = parse_batch(columns, R"([{"id":7,"long":"short"}])").value();
+    auto merged = merge_insert(table, row, {.on = {"id"}, .update = true}).value();
+    EXPECT_EQ(merged.dataset.fragments().size(), has_index ? 1u : 2u);  // no other row leaves the index
+  }
+}
+
 TEST(MergeInsert, ReplacesColumnsInPlaceIfCopiesCostMore) {
-  Dataset table = table_with_text_index();
+  Dataset table = with_text_index(two_hundred_rows());
   auto picture = schema({field("picture", binary())});
   std::vector<std::string> pictures(200);
   pictures[5] = pictures[6] = std::string(33 << 20, 'a');
   auto column = cast(make_text(pictures), binary()).value();
   Dataset with_pictures = add_columns(table, *stream_of(picture, {{picture, 200, {column}}})).value();
+  std::string many = R"([{"id":0,"s":""})";
+  for (int id = 1; id <= 100; ++id) many += fmt::format(R"(,{{"id":{},"s":""}})", id);
   struct Case {
     Dataset table;
     ArrowSchemaPtr columns;
-    const char* rows;
+    std::string rows;
   } cases[] = {{table, some_columns(), R"([{"id":1,"x":-1}])"},  // no row leaves the index
-               {table, id_and_text(), R"([{"id":1,"s":""},{"id":2,"s":""},{"id":3,"s":""},{"id":4,"s":""}])"},
+               {table, id_and_text(), many + "]"},
                {with_pictures, id_and_text(), R"([{"id":5,"s":""},{"id":6,"s":""}])"}};
   for (const Case& one : cases) {
     auto files = [&] { return one.table.store()->read_directory(data_folder(one.table.base())).value().size(); };
@@ -497,16 +520,83 @@ TEST(MergeInsert, ReadsTheKeysOfOthersOnceThoughTheyAddWithoutAPause) {
   for (auto& [path, times] : store->reads) EXPECT_LE(times, 2) << path;
 }
 
+// Others may come just before a version is published.
+struct MeetingStore final : ForwardingStore {
+  std::function<void()> before_version;
+  Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
+    if (path.parent().name() == "_versions" && before_version) std::exchange(before_version, nullptr)();
+    return ForwardingStore::put(path, bytes, if_exists);
+  }
+};
+
+// Else a write of whole columns, which takes long, would never come to an end beside writers of single rows.
+TEST(MergeInsert, UsesWrittenColumnsAgainAfterConflicts) {
+  auto store = std::make_shared<MeetingStore>();
+  auto rows = [](std::vector<size_t> some, std::string_view json) {
+    return parse_batch(schema({field("id", int32()), field("a", int32()), field("b", int32())}), json)
+        .value()
+        .project(some);
+  };
+  RecordBatch first = rows({0, 1, 2}, R"([{"id":1,"a":0,"b":0},{"id":2,"a":0,"b":0},{"id":3,"a":0,"b":0},{"id":4}])");
+  Dataset table =
+      insert("custom://store/t", *stream_of(first.schema, {first}), {.open = {.store = {.client = store}}}).value();
+  const MergeInsertOptions in_place{.on = {"id"}, .update = true, .insert = false};
+  std::vector<std::string> written;  // before the first conflict
+  int conflicts = 0;
+  std::function<void()> others = [&] {
+    if (conflicts == 0) written = table.store()->read_directory(data_folder(table.base())).value();
+    Dataset now = table.latest().value();
+    std::pair<std::string, std::string> five{"b", "5"};
+    switch (conflicts++) {
+      case 0: EXPECT_TRUE(delete_rows(now, "id = 1")); break;
+      case 1: EXPECT_TRUE(update_rows(now, "id = 2", {&five, 1})); break;
+      case 2: EXPECT_TRUE(merge_insert(now, rows({0, 2}, R"([{"id":3,"b":7}])"), in_place)); break;
+      default: return;
+    }
+    store->before_version = others;
+  };
+  store->before_version = others;
+  auto merged = merge_insert(
+      table, rows({0, 1}, R"([{"id":1,"a":10},{"id":2,"a":20},{"id":3,"a":30},{"id":4,"a":40}])"), in_place);
+  ASSERT_TRUE(merged) << merged.error().display();
+  EXPECT_EQ(merged->attempts, 4);
+  EXPECT_EQ(std::ranges::count(written, merged->dataset.fragment(0)->record().files.back().path), 1);
+  auto stream = Scanner{.dataset = merged->dataset, .ordering = {{"id"}}}.stream().value();
+  EXPECT_EQ(to_json(concat(stream->schema(), collect(*stream).value()).value()),
+            R"([{"id":2,"a":20,"b":5},{"id":3,"a":30,"b":7},{"id":4,"a":40,"b":null}])");
+}
+
+// What a restore took back must not return with the columns that were written before it. Nor do their files stay.
+TEST(MergeInsert, WritesColumnsAnewAfterARestore) {
+  ScopedEnvironment no_memory("TAMBER_MEM_POOL_SIZE", "1");  // the rows of a stream go to a temporary file
+  for (bool in_memory : {true, false}) {
+    auto store = std::make_shared<MeetingStore>();
+    auto table_of = [&](std::string_view json) {
+      auto rows = parse_batch(schema({field("id", int32()), field("x", int32()), field("s", utf8())}), json).value();
+      return insert("custom://store/t", *stream_of(rows.schema, {rows}), {.open = {.store = {.client = store}}})
+          .value();
+    };
+    auto rows = [](std::string_view json) { return parse_batch(some_columns(), json).value(); };
+    const MergeInsertOptions in_place{.on = {"id"}, .update = true, .insert = false};
+    Dataset good = table_of(R"([{"id":1,"x":1},{"id":2,"x":2},{"id":3,"x":3}])");
+    Dataset bad = merge_insert(good, rows(R"([{"id":1,"x":-1},{"id":2,"x":-1},{"id":3,"x":-1}])"), in_place)->dataset;
+    store->before_version = [&] {
+      Dataset restored = commit(bad, {bad.version(), op::Restore{good.version()}}).value();
+      EXPECT_TRUE(delete_rows(restored, "id = 3"));
+    };
+    RecordBatch row = rows(R"([{"id":1,"x":7}])");
+    auto merged = merge_insert(bad, in_memory ? Rows(row) : Rows(stream_of(row.schema, {row})), in_place);
+    ASSERT_TRUE(merged) << merged.error().display();
+    EXPECT_EQ(merged->attempts, 2u);
+    auto stream = Scanner{.dataset = merged->dataset, .columns = {{"id", "x"}}}.stream().value();
+    EXPECT_EQ(to_json(collect(*stream).value().at(0)), R"([{"id":1,"x":7},{"id":2,"x":2}])");
+    EXPECT_EQ(good.store()->read_directory(data_folder(good.base())).value().size(), 3u);
+  }
+}
+
 // The new table may have other types under the same field ids.
 TEST(MergeInsert, TellsWhenItsTableWasOverwritten) {
-  struct Store final : ForwardingStore {
-    std::function<void()> before_version;
-    Result<std::string> put(const StorePath& path, const Buffer& bytes, IfExists if_exists) override {
-      if (path.parent().name() == "_versions" && before_version) std::exchange(before_version, nullptr)();
-      return ForwardingStore::put(path, bytes, if_exists);
-    }
-  };
-  auto store = std::make_shared<Store>();
+  auto store = std::make_shared<MeetingStore>();
   auto rows = [](const TypePtr& type, int count) {
     std::vector<int32_t> ids(count);
     std::iota(ids.begin(), ids.end(), 0);

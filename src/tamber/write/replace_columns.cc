@@ -1,5 +1,7 @@
 #include "tamber/write/replace_columns.h"
 
+#include <numeric>
+
 #include "platform/arrow/batch.h"
 #include "platform/engine/batches.h"
 #include "platform/engine/sort.h"
@@ -148,21 +150,46 @@ std::vector<size_t> changed_columns(const MergeSource& source) {
   return changed;
 }
 
-// Whether a vector or full-text index would lose these fragments if the columns were replaced in place.
-bool loses_index(const Dataset& dataset, const MergeSource& source, const RoaringBitmap& fragments) {
+// Whether a vector or full-text index has these fragments; with `changed`, one on columns that change, which would lose
+// them if the columns were replaced in place.
+bool is_ranked(const Dataset& dataset, const MergeSource& source, const RoaringBitmap& fragments, bool changed) {
   std::vector<uint32_t> fields;
   for (size_t i : changed_columns(source)) fields.push_back(static_cast<uint32_t>(source.columns.fields[i].id));
   return std::ranges::any_of(*dataset.indices(), [&](const IndexMetadata& index) {
     if (!index.fragment_bitmap || !index.fragment_bitmap->intersects(fragments)) return false;
-    const IndexKind* kind = covers_any(index, *dataset.schema(), fields) ? kind_of(dataset, index) : nullptr;
+    const bool counts = !changed || covers_any(index, *dataset.schema(), fields);
+    const IndexKind* kind = counts ? kind_of(dataset, index) : nullptr;
     return kind && kind->ranks != IndexKind::Ranks::Nothing;
   });
 }
 
+// The stored size of the columns that change, in these fragments: what replace_columns() would write. 0 in version 0.x,
+// whose files don't say.
+Result<uint64_t> size_in_place(const Dataset& dataset, const MergeSource& source, const RoaringBitmap& fragments) {
+  std::map<int32_t, uint64_t> fields;
+  for (size_t i : changed_columns(source))
+    for (int32_t id : Schema{{source.columns.fields[i]}}.field_ids()) fields[id] = 0;
+  const std::vector<uint32_t> ids = fragments.to_vector();
+  auto measure = [&](size_t i) -> Result<uint64_t> {
+    Fragment record = dataset.fragment(ids[i])->record();
+    std::erase_if(record.files, [&](const DataFile& file) {
+      return std::ranges::none_of(file.fields, [&](int32_t id) { return fields.contains(id); });
+    });
+    auto sizes = fields;
+    TRY(FileFragment(dataset, std::move(record)).add_storage_sizes(sizes));
+    uint64_t sum = 0;
+    for (auto [id, bytes] : sizes) sum += bytes;
+    return sum;
+  };
+  auto sizes = TRY(load_all(ids.size(), dataset.store()->traits().at_once, measure));
+  return std::reduce(sizes.begin(), sizes.end());
+}
+
 // Writes the rows with their new values to new fragments. `num_rows` and `bytes` are those of their old fragments.
-// Fails with kBatchTooLarge if too much would be copied.
+// Fails with kBatchTooLarge if more than `most` bytes would be copied, or by default far more than written in place.
 Result<std::vector<Fragment>> copy_rows(const Dataset& dataset, const MergeSource& source,
-                                        std::vector<ReplacedRow> pairs, uint64_t num_rows, uint64_t bytes) {
+                                        std::vector<ReplacedRow> pairs, uint64_t num_rows, uint64_t bytes,
+                                        std::optional<uint64_t> most) {
   std::vector<RecordBatch> values = TRY(collect(*TRY(source.read())));
   uint64_t new_bytes = 0;
   for (RecordBatch& batch : values) {
@@ -185,7 +212,7 @@ Result<std::vector<Fragment>> copy_rows(const Dataset& dataset, const MergeSourc
 
   // The other columns may hold pictures. So this copies no more bytes than would be written in place, or kLittle.
   constexpr uint64_t kLittle = 64 << 20;
-  std::atomic<int64_t> bytes_left = kLittle + new_bytes / source.num_rows * num_rows;
+  std::atomic<int64_t> bytes_left = most.value_or(kLittle + new_bytes / source.num_rows * num_rows);
   auto new_rows = map_tasks(TRY(old_rows->tasks({})), [&](const RecordBatch& old) -> Result<BatchStep> {
     if ((bytes_left -= least_size(old)) < 0) return batch_too_large();
     std::vector<RowRef> places;
@@ -206,20 +233,32 @@ TaskContext merge_context(const Dataset& dataset) {
 
 Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& dataset, const MergeSource& source,
                                                            const std::vector<ReplacedRow>& pairs) {
-  constexpr uint64_t kFew = 64;  // one row in so many
+  constexpr uint64_t kFew = 100, kShare = 64;  // so many rows, or one in so many
+  constexpr uint64_t kLittle = 1 << 20;
+  if (pairs.empty() || !source.rows.in_memory()) return std::nullopt;
   RoaringBitmap touched;
   for (const ReplacedRow& pair : pairs) touched.insert(fragment_of(pair.address));
-  if (!source.rows.in_memory() || !loses_index(dataset, source, touched)) return std::nullopt;
   uint64_t rows = 0, bytes = 0;
   for (const Fragment& fragment : *dataset.manifest()->fragments) {
     if (!touched.contains(static_cast<uint32_t>(fragment.id))) continue;
-    if (!TRY(missing_columns(dataset, fragment)).empty()) return std::nullopt;
-    rows += fragment.physical_rows.value_or(0);
+    if (!fragment.physical_rows || !TRY(missing_columns(dataset, fragment)).empty()) return std::nullopt;
+    rows += *fragment.physical_rows;
     for (const DataFile& file : fragment.files) bytes += file.size.get().value_or(0);
   }
-  if (pairs.size() > rows / kFew) return std::nullopt;
-  auto copies = copy_rows(dataset, source, pairs, rows, bytes);
-  if (!copies && (copies.error().is(platform::kBatchTooLarge) || copies.error().is(platform::kKeyOverflow)))
+  if (pairs.size() > std::max(kFew, rows / kShare)) return std::nullopt;
+  std::optional<uint64_t> most;
+  const bool loses_index = is_ranked(dataset, source, touched, true);
+  if (!loses_index) {
+    // Copies leave the indexes. So programs that fill a column, thousands of rows at a time, make none.
+    if (pairs.size() > kFew || bytes < kLittle || dataset.manifest()->has_stable_row_ids() ||
+        is_ranked(dataset, source, touched, false))
+      return std::nullopt;
+    most = TRY(size_in_place(dataset, source, touched));
+    if (*most < bytes / rows * pairs.size() + kLittle) return std::nullopt;
+  }
+  auto copies = copy_rows(dataset, source, pairs, rows, bytes, most);
+  if (!copies &&
+      (!loses_index || copies.error().is(platform::kBatchTooLarge) || copies.error().is(platform::kKeyOverflow)))
     return std::nullopt;
   return copies;
 }

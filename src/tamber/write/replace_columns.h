@@ -1,5 +1,6 @@
 // Merge insert with only some of the table's columns: matched rows stay where they are, and these columns are written
-// anew for the whole fragment, as one more data file. Or few rows are copied, if an index would lose all the others.
+// anew for the whole fragment, as one more data file. Few rows are copied instead, if that writes less, or if an index
+// would lose all the others.
 #pragma once
 
 #include "tamber/write/merge_join.h"
@@ -15,8 +16,8 @@ struct ReplacedRow {
 };
 
 // Copy-on-write: writes the rows with their new values to new fragments, and returns these. The transaction must delete
-// the old rows. Returns nothing if replace_columns() is better: many rows change, or no vector or full-text index would
-// lose their fragments.
+// the old rows. Returns nothing if replace_columns() is better: many rows change, it writes less, or a vector or
+// full-text index would only lose rows by copies.
 Result<std::optional<std::vector<Fragment>>> copy_few_rows(const Dataset& dataset, const MergeSource& source,
                                                            const std::vector<ReplacedRow>& rows);
 
