@@ -1,5 +1,5 @@
-// Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores. Then a
-// search whose filter few rows pass, with an index and without.
+// Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores. Then
+// searches with filters, with an index and without.
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
@@ -49,16 +49,28 @@ await comparePairs(`The 10 nearest of ${rows} vectors of ${dimension} floats`, {
   'one pass over the same bytes in memory': passOverMemory,
 });
 
-// The index is of no use for other metrics.
-const few = { _filter: `id % ${Math.ceil(rows / 100)} = 7` }, queries = Array.from({ length: 20 }, (_, i) => i / 20);
-const nearest = () => Promise.all(queries.map(async (x) => {
-  const found = await search({ ...few, _queryVector: Array.from({ length: dimension }, (_, i) => (x + i * 0.618) % 1) });
+// Recall: the share of the nearest that a search with the index finds. Random vectors have no clusters, so it is low
+// unless the rows that pass are so few that all of them are compared.
+const filters = {
+  '100 rows that pass a filter': `id % ${Math.ceil(rows / 100)} = 7`,
+  '1 % of the rows': 'id % 100 < 1',
+  '3 % of the rows': 'id % 100 < 3',
+  '95 % of the rows': 'id % 100 < 95',
+};
+const queries = Array.from({ length: 20 }, (_, i) => i / 20);
+const nearest = (filter) => Promise.all(queries.map(async (x) => {
+  const found = await search({ _filter: filter, _queryVector: Array.from({ length: dimension }, (_, i) => (x + i * 0.618) % 1) });
   return [...arrow.tableFromIPC(found).getChild('id')];
 }));
-const exact = await nearest();
+const exact = await Promise.all(Object.values(filters).map(nearest));
 await tamber.tableCreateVectorIndex.call(table, { num_sub_vectors: 16, max_iters: 5 });
-assert.deepEqual(await nearest(), exact, 'an index must not miss any of few rows');
-await comparePairs('The 10 nearest of 100 rows that pass a filter', {
-  'with an index': searches(few),
-  'without one': searches({ ...few, _metricType: 'cosine' }),
-});
+const found = await Promise.all(Object.values(filters).map(nearest));
+assert.deepEqual(found[0], exact[0], 'an index must not miss any of few rows');
+for (const [i, [name, filter]] of Object.entries(filters).entries()) {
+  await comparePairs(`The 10 nearest of ${name}`, {
+    'with an index': searches({ _filter: filter }),
+    'without one': searches({ _filter: filter, _metricType: 'cosine' }),  // the index is of no use for other metrics
+  });
+  const hits = exact[i].flatMap((ids, query) => ids.filter((id) => found[i][query].includes(id)));
+  console.log(`  ${'recall with the index'.padEnd(44)} ${(hits.length / exact[i].flat().length).toFixed(2).padStart(9)}`);
+}
