@@ -57,3 +57,18 @@ await comparePairs(`${few} rows into ${many} with an index on the key`, {
   'DuckDB: INSERT … ON CONFLICT DO UPDATE': () => timed(() => duckdb.run(`INSERT INTO many
     SELECT (i * 99991 + ${round} * 31) % ${many}, ${round} FROM range(${few}) t(i) ON CONFLICT (id) DO UPDATE SET value = excluded.value`)),
 }, { rounds: 21 });
+
+// One text and its vector. The table has one more column, so the merge gets only some of them.
+const texts = scaled(100_000), tags = arrow.vectorFromArray(Array(texts).fill(null), new arrow.Utf8());
+const notes = items(texts, 768).assign(new arrow.Table({ tag: tags }));
+const noted = await tamber.tableCreate.call(database, 'notes', ipc(notes), 'create');
+let at = 0;
+const upsert = (columns) => () => {
+  const bytes = ipc(notes.slice(at, ++at).select(columns));
+  return timed(() => tamber.tableMergeInsert.call(noted, 'id', true, null, true, false, null, bytes));
+};
+await comparePairs(`One row into ${texts} with a 768-float vector`, {
+  'merge insert of some columns': upsert(['id', 'name', 'vector']),
+  'merge insert of all columns': upsert(['id', 'name', 'vector', 'tag']),
+});
+if (await tamber.tableCountRows.call(noted) !== texts) throw new Error('rows were lost or doubled');
