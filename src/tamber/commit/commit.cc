@@ -150,10 +150,13 @@ Result<bool> came_too_late(const Dataset& before, const Dataset& made) {
   auto there = TRY(made.place()->versions.list(before.version()));
   auto next = std::ranges::upper_bound(there, made.version(), {}, &ManifestLocation::version);
   if (store.manifest_store() || next == there.end()) return false;
-  // The version before goes earlier, unless it has a tag.
+  // The version before goes earlier, unless it has a tag. If a tag can't be read, the rest tells.
   const bool has_before = there.front().version == before.version();
-  auto keeps = [&](const auto& tag) { return tag.second.version == before.version(); };
-  if (has_before && std::ranges::none_of(TRY(Tags(before).list()), keeps)) return false;
+  if (has_before) {
+    auto tags = Tags(before).list();
+    auto keeps = [&](const auto& tag) { return tag.second.version == before.version(); };
+    if (tags && std::ranges::none_of(*tags, keeps)) return false;
+  }
   // Not too late if a newer version contains our files: then others have built on it, and removed the one before.
   FileNames older, ours, theirs;
   add_files(*before.manifest(), *before.indices(), older);
