@@ -183,10 +183,6 @@ void NewFiles::add(const NewRows& rows) {
   blobs_.insert(blobs_.end(), rows.blobs.begin(), rows.blobs.end());
 }
 
-void NewFiles::add_last(const Fragment& before, const Fragment& now) {
-  if (now.files.size() > before.files.size()) add({{.files = {now.files.back()}}});
-}
-
 void NewFiles::add_deletions(const Fragment& fragment) {
   add({{.id = fragment.id, .deletion_file = fragment.deletion_file}});
 }
@@ -194,7 +190,7 @@ void NewFiles::add_deletions(const Fragment& fragment) {
 // Whether the newest version has one of the files: the commit may have succeeded although its answer was lost. True if
 // in doubt.
 bool NewFiles::are_used() const {
-  if (fragments_.empty() && blobs_.empty()) return false;
+  if (empty()) return false;
   auto latest = table_->versions.latest();
   if (!latest) return !latest.error().is(kNotFound);  // else the table was dropped
   auto newest = Dataset::load(table_, *latest);

@@ -62,13 +62,13 @@ class NewFiles {
   // Any thread may call the add functions.
   void add(const std::vector<Fragment>& fragments);
   void add(const NewRows& rows);
-  // The last data file of `now`, if it has one more than `before`.
-  void add_last(const Fragment& before, const Fragment& now);
   // The new deletion file of a fragment.
   void add_deletions(const Fragment& fragment);
   // Takes the result of the commit, and returns it. After a success only files are deleted that the version doesn't
   // have: the commit may have replaced deletion files by ones that include the deletions of others.
   Result<Dataset> keep_if_committed(Result<Dataset> made);
+  // Whether there is nothing to delete, also because a version may have the files.
+  bool empty() const { return fragments_.empty() && blobs_.empty(); }
 
  private:
   bool are_used() const;

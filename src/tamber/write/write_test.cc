@@ -17,6 +17,7 @@
 #include "tamber/write/insert.h"
 #include "tamber/write/merge_insert.h"
 #include "tamber/write/update.h"
+#include "tamber/write/written_columns.h"
 
 namespace tamber {
 namespace {
@@ -383,6 +384,18 @@ TEST(NewFiles, StayWhenAnExceptionHidesWhatBecameOfThem) {
     throw std::bad_alloc();  // as a commit may, behind its version
   } catch (const std::bad_alloc&) {
   }
+  EXPECT_EQ(read(table, {{"id"}}), R"([{"id":0},{"id":1},{"id":2},{"id":3},{"id":4},{"id":5}])");
+}
+
+// The version exists, but its writer has got an error and tries again.
+TEST(WrittenColumns, StayIfAVersionHasThem) {
+  Dataset table = make_table();
+  WrittenColumns done(table);
+  done.begin(table, *table.schema());
+  for (const FileFragment& fragment : table.fragments())
+    done.add(FileFragment(table, Fragment{.id = fragment.id()}), fragment.record());
+  EXPECT_FALSE(done.keep_if_committed(fail(kNotFound, "its manifest")));
+  done.begin(table, Schema());
   EXPECT_EQ(read(table, {{"id"}}), R"([{"id":0},{"id":1},{"id":2},{"id":3},{"id":4},{"id":5}])");
 }
 

@@ -16,7 +16,7 @@ bool WrittenColumns::begin(const Dataset& dataset, Schema inputs) {
 
 void WrittenColumns::add(const FileFragment& before, const Fragment& now) {
   if (now.files.size() == before.record().files.size()) return;
-  files_.add_last(before.record(), now);
+  files_.add({{.files = {now.files.back()}}});
   auto deletions = before.deletions();  // others may have cleaned up this version
   std::lock_guard lock(mutex_);
   fragments_.insert_or_assign(now.id, Written{now, deletions.value_or(nullptr)});
@@ -75,7 +75,9 @@ Result<Dataset> WrittenColumns::keep_if_committed(Result<Dataset> made) {
     bool used = fragment && std::ranges::count(fragment->record().files, path, &DataFile::path);
     entry = used ? std::next(entry) : remove(*made, entry);
   }
-  return files_.keep_if_committed(std::move(made));
+  made = files_.keep_if_committed(std::move(made));
+  if (files_.empty()) fragments_.clear();  // a version may have them: the next attempt must not delete any
+  return made;
 }
 
 WrittenColumns::Fragments::iterator WrittenColumns::remove(const Dataset& dataset, Fragments::iterator stale) {
