@@ -28,6 +28,16 @@ uint64_t max_key(TypeId key) {
   }
 }
 
+// What tells a value from others of its type. `buffer` is for types whose values don't lie in one piece.
+std::optional<std::string_view> value_bytes(const Array& values, size_t row, std::string& buffer) {
+  Layout layout = layout_of(*values.type);
+  if (layout == Layout::Fixed || layout == Layout::Bytes32 || layout == Layout::Bytes64)
+    return values.is_valid(row) ? std::optional(values.text(row)) : std::nullopt;
+  buffer.clear();
+  append_row_key(values, row, buffer, FloatKey::Bits);
+  return buffer;
+}
+
 }  // namespace
 
 void append_row_key(const Array& array, size_t row, std::string& key, FloatKey floats) {
@@ -123,26 +133,48 @@ Result<> ColumnAppender::append_offsets(const Array& from, size_t start, size_t 
   return {};
 }
 
-Result<uint64_t> ColumnAppender::merged_key(const Array& dictionary, uint64_t key) {
+uint64_t EntryMap::find_or_add(const Array& dictionary, uint64_t at, uint64_t key) {
+  // The slot of an equal entry, or the free one where it belongs.
+  auto find = [&](uint64_t hash, auto&& is_equal) -> uint32_t& {
+    uint32_t* slots = slots_.as<uint32_t>();
+    const size_t mask = slots_.size() / sizeof(uint32_t) - 1;
+    size_t i = hash & mask;
+    while (slots[i] && !is_equal(entries_.as<Entry>()[slots[i] - 1])) i = (i + 1) & mask;
+    return slots[i];
+  };
+  const size_t count = entries_.size() / sizeof(Entry);
+  if (2 * count * sizeof(uint32_t) == slots_.size()) {
+    const size_t size = std::max<size_t>(256, 2 * slots_.size());
+    slots_.resize(0);
+    slots_.pad(size);
+    for (uint32_t i = 0; i < count; ++i) find(entries_.as<Entry>()[i].hash, [](const Entry&) { return false; }) = i + 1;
+  }
+  std::string buffer, other;
+  const auto bytes = value_bytes(dictionary, at, buffer);
+  const uint64_t hash = bytes ? Hasher()(*bytes) : 0;
+  uint32_t& slot = find(hash, [&](const Entry& known) {
+    return known.hash == hash && value_bytes(*known.dictionary, known.at, other) == bytes;
+  });
+  if (slot) return entries_.as<Entry>()[slot - 1].key;
+  entries_.append_value(Entry{&dictionary, at, hash, key});
+  slot = static_cast<uint32_t>(count + 1);
+  return key;
+}
+
+Result<uint64_t> ColumnAppender::merged_key(const ArrayPtr& dictionary, uint64_t key) {
   Merged& merged = *dictionary_;
-  std::string bytes;
   if (!merged.all) {
     merged.all = std::make_unique<ColumnAppender>(type_->value);
     TRY(merged.all->append(*merged.first, 0, merged.first->length));
-    for (size_t i = 0; i < merged.first->length; ++i) {
-      bytes.clear();
-      append_row_key(*merged.first, i, bytes, FloatKey::Bits);
-      merged.entries.emplace(bytes, i);
-    }
+    for (size_t i = 0; i < merged.first->length; ++i) merged.entries.find_or_add(*merged.first, i, i);
   }
-  bytes.clear();
-  append_row_key(dictionary, key, bytes, FloatKey::Bits);
-  auto [entry, is_new] = merged.entries.emplace(std::move(bytes), merged.all->length());
-  if (is_new) {
-    if (entry->second > max_key(type_->key->id)) return fail(kKeyOverflow, type_->display());
-    TRY(merged.all->append(dictionary, key, 1));
+  const uint64_t next = merged.all->length(), found = merged.entries.find_or_add(*dictionary, key, next);
+  if (found == next) {
+    if (next > max_key(type_->key->id)) return fail(kKeyOverflow, type_->display());
+    TRY(merged.all->append(*dictionary, key, 1));
+    if (merged.kept.empty() || merged.kept.back() != dictionary) merged.kept.push_back(dictionary);
   }
-  return entry->second;
+  return found;
 }
 
 Result<> ColumnAppender::append_keys(const Array& from, size_t start, size_t count) {
@@ -169,7 +201,7 @@ Result<> ColumnAppender::append_keys(const Array& from, size_t start, size_t cou
     if (from.is_valid(i)) {
       size_t theirs = key_at(from, i);
       uint64_t& known = met ? met->try_emplace(theirs, kUnknown).first->second : merged.keys[theirs];
-      if (known == kUnknown) known = TRY(merged_key(*from.dictionary, theirs));
+      if (known == kUnknown) known = TRY(merged_key(from.dictionary, theirs));
       key = known;
     }
     values_.append(&key, width);

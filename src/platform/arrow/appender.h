@@ -9,6 +9,22 @@
 
 namespace tamber::platform {
 
+// A hash map from entries of several dictionaries to keys of a merged one. Refers to the entries, since copies of long
+// texts take long: the dictionaries must outlive it.
+class EntryMap {
+ public:
+  // Returns the key of an equal entry. If there is none, adds this one with `key`.
+  uint64_t find_or_add(const Array& dictionary, uint64_t at, uint64_t key);
+
+ private:
+  struct Entry {
+    const Array* dictionary;
+    uint64_t at, hash, key;
+  };
+  MutableBuffer entries_;  // of type Entry; a buffer, since new memory is slow
+  MutableBuffer slots_;    // open addressing: positions in `entries_` as uint32_t, from 1 on; at most half are used
+};
+
 // Appends runs of rows from columns of one type, whatever the type. Basis of concat and interleave, and of take and
 // filter for nested columns. Not usable after an error.
 class ColumnAppender {
@@ -28,8 +44,9 @@ class ColumnAppender {
   struct Merged {
     ArrayPtr first;
     std::unique_ptr<ColumnAppender> all;  // null until there is a second one; the first's entries, then new ones
-    std::unordered_map<std::string, uint64_t, Hasher> entries;  // row bytes to key
-    ArrayPtr from;                                              // the dictionary that `keys` maps
+    EntryMap entries;                     // of `all`
+    std::vector<ArrayPtr> kept;           // the dictionaries that `entries` refers to
+    ArrayPtr from;                        // the dictionary that `keys` maps
     std::vector<uint64_t> keys;
     // Sparse mapping, for short runs from large dictionaries that alternate: only the keys that were used.
     std::unordered_map<ArrayPtr, std::unordered_map<uint64_t, uint64_t>> met;
@@ -38,7 +55,7 @@ class ColumnAppender {
   template <class Offset>
   Result<> append_offsets(const Array& from, size_t start, size_t count, size_t& first, size_t& items);
   Result<> append_keys(const Array& from, size_t start, size_t count);
-  Result<uint64_t> merged_key(const Array& dictionary, uint64_t key);
+  Result<uint64_t> merged_key(const ArrayPtr& dictionary, uint64_t key);
 
   TypePtr type_;
   Layout layout_;

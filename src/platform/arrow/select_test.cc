@@ -123,6 +123,32 @@ TEST(Select, DictionariesAreMergedByValue) {
   EXPECT_EQ(to_json(**concat(both)), R"(["x99","y99"])");
 }
 
+TEST(Select, DictionariesOfAnyTypeAreMerged) {
+  struct Case {
+    TypePtr type;
+    std::string first, second;
+    size_t entries;
+  } cases[] = {
+      {utf8(), R"(["",null,"\u0000"])", R"([null,"\u0000","","\u0001"])", 4},
+      {int16(), "[0,null,7]", "[null,8,7]", 4},
+      {boolean(), "[null,false]", "[true,false,null]", 3},
+      {list(field("item", utf8())), R"([["a"],[],null])", R"([["a","b"],null,["a"],[null]])", 5},
+  };
+  for (const auto& [value, first, second, entries] : cases) {
+    auto column = [&, type = dictionary(int8(), value)](std::string_view json) {
+      auto values = parse_array(value, json).value();
+      std::vector<int8_t> keys(values->length);
+      std::iota(keys.begin(), keys.end(), int8_t(0));
+      return make_dictionary(type, values->length, Buffer::adopt(std::move(keys)), values);
+    };
+    auto joined = concat({{column(first), column(second), column(first)}}).value();
+    EXPECT_EQ(joined->dictionary->length, entries);
+    auto expected =
+        concat({{column(first)->dictionary, column(second)->dictionary, column(first)->dictionary}}).value();
+    EXPECT_EQ(to_json(*cast(joined, value).value()), to_json(*expected));
+  }
+}
+
 // Search results mix rows of several files, so large dictionaries alternate.
 TEST(Select, DictionariesMayTakeTurns) {
   std::vector<ArrayPtr> columns, plain;
