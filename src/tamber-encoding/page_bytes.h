@@ -1,6 +1,7 @@
 // Reads the bytes that decoding one batch needs: from the page cache without blocking, the rest in one go.
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <map>
 
@@ -15,7 +16,10 @@ namespace tamber {
 template <class T>
 class PageParts {
  public:
-  using Slot = std::shared_ptr<Once<T>>;
+  struct Part : Once<T> {
+    std::atomic<uint64_t> rows = 0;  // rows that needed this part so far; only dictionaries count them
+  };
+  using Slot = std::shared_ptr<Part>;
 
   // `part` is the key within the column: the address of the part's description, which must outlive this object.
   Slot slot(uint32_t column, const void* part) {
@@ -24,7 +28,7 @@ class PageParts {
     for (auto& [key, slot] : slots)
       if (key == part) return slot;
     if (slots.size() == kMost) slots.pop_front();
-    return slots.emplace_back(part, std::make_shared<Once<T>>()).second;
+    return slots.emplace_back(part, std::make_shared<Part>()).second;
   }
 
  private:
@@ -62,6 +66,8 @@ class PageBytes {
 
   SharedParts& shared() { return shared_; }
   uint64_t file_size() const { return file_.size(); }
+  // Reading so many bytes takes about as long as reading one.
+  uint64_t block_size() const { return file_.reader()->block_size(); }
 
  private:
   FileScheduler file_;

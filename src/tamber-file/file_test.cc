@@ -418,6 +418,35 @@ TEST(File, RowsThatAreNeighboursAreReadTogether) {
   EXPECT_EQ(iops({7, 70'000, 8, 70'001}), 6u);
 }
 
+// A dictionary can have a long text for each row.
+TEST(File, FewRowsReadOnlyTheirEntriesOfADictionary) {
+  constexpr size_t kRows = 20'000;
+  std::vector<std::string> texts;
+  for (size_t i = 0; i < kRows; ++i) texts.push_back(std::string(100, 'a') + std::to_string(i));
+  std::vector<int32_t> keys(kRows);
+  std::iota(keys.rbegin(), keys.rend(), 0);
+  auto type = dictionary(int32(), utf8());
+  auto column = make_dictionary(type, kRows, Buffer::adopt(std::move(keys)), make_text(texts));
+  column = concat(std::vector{column, make_nulls(type, 2), column->slice(5, 1)}).value();
+  auto rows = schema({field("text", type)});
+  auto directory = TemporaryDirectory::create().value();
+  TestFile file{ObjectStore::local(), directory.path().child("rows")};
+  file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
+  ScanScheduler scheduler(file.store);
+  auto reader = FileReader::open(scheduler.open(file.path).value()).value();
+  auto projection = FileProjection::whole(*reader.metadata());
+  for (const std::vector<uint32_t>& wanted : {std::vector<uint32_t>{0, 5, 6, 9'000, kRows, kRows + 2}, {kRows + 1}}) {
+    auto got = reader.read_all(RowSelection::offsets(wanted), projection).value();
+    EXPECT_EQ(to_json(*got.columns[0]), to_json(*take(*column, wanted).value()));
+  }
+  EXPECT_LT(scheduler.statistics().bytes_read, 100'000u);
+  // Many small batches share the whole dictionary.
+  auto read = reader.read({}, 20, projection).value();
+  for (size_t at = 0; auto batch = read.next(); at += 20)
+    ASSERT_TRUE(equal(*batch->read().value().columns[0], *column->slice(at, batch->num_rows)));
+  EXPECT_LT(scheduler.statistics().bytes_read, 5'000'000u);
+}
+
 TEST(File, ProjectionsMustFitTheFile) {
   auto rows = schema({field("s", struct_type({field("a", int32()), field("b", int32())})), field("c", int32())});
   auto batch = parse_batch(rows, R"([{"s": {"a": 1, "b": 2}, "c": 3}])").value();

@@ -363,9 +363,50 @@ class PageDecoder {
     if (dictionary.items().nullable().has_all_nulls()) return make_nulls(type, count_rows(rows));
     TypePtr stored_key = plain ? uint8() : TRY(key_type(dictionary.indices(), type->key));
     auto keys = TRY(decode(dictionary.indices(), stored_key, rows, depth + 1));
-    auto items = TRY(entries(dictionary, plain ? type : type->value, depth));
-    if (!keys || !items) return nullptr;
-    return plain ? look_up(*keys, *items) : dictionary_column(*keys, items, type);
+    if (plain) {
+      auto items = TRY(entries(dictionary, type, depth));
+      return keys && items ? look_up(*keys, *items) : nullptr;
+    }
+    // The dictionary can have a long text for each row of the page. Few rows read only their entries, until so many
+    // were read that sharing the whole dictionary is faster.
+    constexpr uint64_t kFew = 16;
+    auto whole = bytes_.shared().dictionaries.slot(page_.column, &dictionary);
+    const uint64_t count = count_rows(rows), needed = whole->rows += count;
+    const bool few = needed < dictionary.num_dictionary_items() / kFew && !page_.buffers.empty() &&
+                     needed * bytes_.block_size() < page_.buffers.back().size() / kFew;
+    ArrayPtr column;
+    if (few) {
+      if (keys) column = TRY(decode_used(dictionary, *keys, type, depth));
+    } else {
+      auto items = TRY(entries(dictionary, type->value, depth));
+      if (keys && items) column = TRY(dictionary_column(*keys, items, type));
+    }
+    if (!column) whole->rows -= count;  // these will be decoded again
+    return column;
+  }
+
+  // A column whose dictionary has only the entries of these rows.
+  Result<ArrayPtr> decode_used(const encodings::Dictionary& dictionary, const Array& keys, const TypePtr& type,
+                               int depth) {
+    std::vector<uint64_t> entry_of(keys.length);  // 0 for null
+    visit_width(*byte_width(*keys.type), [&]<class T>(T) {
+      for (size_t i = 0; i < keys.length; ++i)
+        if (keys.is_valid(i)) entry_of[i] = keys.as<T>()[i];
+    });
+    std::vector<uint64_t> used = entry_of;
+    std::ranges::sort(used);
+    used.erase(std::unique(used.begin(), used.end()), used.end());
+    if (!used.empty() && used.back() >= dictionary.num_dictionary_items())
+      return damaged("a key lies outside of its dictionary");
+    std::vector<RowRange> ranges;
+    for (uint64_t entry : used) {
+      if (ranges.empty() || ranges.back().end != entry) ranges.push_back({entry, entry});
+      ++ranges.back().end;
+    }
+    auto items = TRY(decode(dictionary.items(), type->value, ranges, depth + 1));
+    if (!items) return nullptr;
+    for (uint64_t& entry : entry_of) entry = std::ranges::lower_bound(used, entry) - used.begin();
+    return dictionary_column(*make_fixed(uint64(), std::move(entry_of), keys.validity), items, type);
   }
 
   // The whole dictionary, cached for all batches. Two reads of a file may need different types.
