@@ -1,5 +1,5 @@
 // Exact nearest-neighbour search, beside DuckDB, and beside reading the same bytes in memory once on all cores. Then
-// searches with filters, with an index and without.
+// searches with filters, with an index and without. Last, many searches at once that return long texts.
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
@@ -74,3 +74,16 @@ for (const [i, [name, filter]] of Object.entries(filters).entries()) {
   const hits = exact[i].flatMap((ids, query) => ids.filter((id) => found[i][query].includes(id)));
   console.log(`  ${'recall with the index'.padEnd(44)} ${(hits.length / exact[i].flat().length).toFixed(2).padStart(9)}`);
 }
+
+// Unless it is given a type, vectorFromArray() makes a dictionary of all texts.
+const documents = scaled(60_000), texts = Array.from({ length: documents }, (_, i) => `${i}`.padStart(2000, 'long text '));
+const searchTexts = async (name, type) => {
+  const column = { text: arrow.vectorFromArray(texts, type), vector: items(documents, 8).getChild('vector') };
+  const found = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), name, ipc(new arrow.Table(column)), 'create');
+  const query = () => ({ _prefilter: true, _nprobes: 20, _queryVector: Array.from({ length: 8 }, Math.random) });
+  return () => Promise.all(Array.from({ length: 50 }, () => tamber.tableSearch.call(found, query(), false)));
+};
+await comparePairs(`50 searches at once, each for 10 of ${documents} texts of 2,000 letters`, {
+  'texts as a dictionary': await searchTexts('dictionary'),
+  'plain texts': await searchTexts('plain', new arrow.Utf8()),
+});
