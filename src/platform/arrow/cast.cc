@@ -113,7 +113,7 @@ int64_t integer_at(const Array& values, size_t i) {
 
 Result<ArrayPtr> cast_times(const Array& values, const TypePtr& to, CastOptions options) {
   int64_t from_ticks = ticks_per_day(*values.type), to_ticks = ticks_per_day(*to);
-  bool to_date = to->id == TypeId::Date32 || to->id == TypeId::Date64;
+  bool to_date = to->id == TypeId::Date32;  // Date64 can have a time: `apache-arrow` up to 15 made it of a Date
   auto convert = [&](size_t i, int64_t& out) {
     int64_t value = integer_at(values, i);
     if (to_date) {
@@ -121,7 +121,7 @@ Result<ArrayPtr> cast_times(const Array& values, const TypePtr& to, CastOptions 
       return !__builtin_mul_overflow(floor_divide(value, from_ticks), to_ticks, &out);
     }
     if (to_ticks >= from_ticks) return !__builtin_mul_overflow(value, to_ticks / from_ticks, &out);
-    out = value / (from_ticks / to_ticks);
+    out = to->id == TypeId::Date64 ? floor_divide(value, from_ticks / to_ticks) : value / (from_ticks / to_ticks);
     return true;
   };
   if (*byte_width(*to) == 8) return convert_rows<int64_t>(values, to, options, convert);

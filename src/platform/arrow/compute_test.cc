@@ -64,6 +64,8 @@ TEST(Cast, ValuesSurviveOrFail) {
   };
   for (const Case& c : cases)
     EXPECT_EQ(cast_text(c.from, c.json, c.to), c.expected) << c.from->display() << " → " << c.to->display();
+  auto with_time = cast(parse_array(us, R"(["1970-01-01T00:00:01.5", "1969-12-31T23:59:59.9995"])").value(), date64());
+  EXPECT_TRUE(std::ranges::equal((*with_time)->as<int64_t>(), std::vector<int64_t>{1500, -1}));
   EXPECT_EQ(cast_text(int64(), "[300, 7, null]", int8(), true), "[null,7,null]");
   EXPECT_EQ(cast_text(utf8(), R"(["x", "1"])", float64(), true), "[null,1.0]");
 }
