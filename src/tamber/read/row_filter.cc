@@ -95,9 +95,15 @@ Result<RecordBatch> RowFilter::find_in(const RecordBatch& batch) const {
 }
 
 Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection& rows,
-                                    const std::optional<FragmentReader>& rest) const {
+                                    const std::optional<FragmentReader>& rest, uint64_t limit) const {
   if (!rest && !rest_.fields.empty()) return find_in(batch);  // one reader for all columns
   Bitmap keep = TRY(select(*condition_, batch));
+  if (limit < batch.num_rows)
+    keep = combine_bits(keep, keep, [&](uint64_t passed, uint64_t) {
+      while (static_cast<uint64_t>(std::popcount(passed)) > limit) passed &= ~std::bit_floor(passed);
+      limit -= std::popcount(passed);
+      return passed;
+    });
   RecordBatch matching_rows{schema_, keep.count(), std::vector<ArrayPtr>(schema_->fields.size())};
   if (matching_rows.num_rows == 0) return make_empty(schema_);
   std::vector<uint32_t> few;  // positions in the batch; empty if there are many

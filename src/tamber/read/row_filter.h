@@ -22,9 +22,10 @@ class RowFilter {
   // Of the options, those that choose columns are ignored.
   Result<Readers> open(const FileFragment& fragment, FragmentReadOptions options) const;
 
-  // The rows that pass, with all columns. `batch` is what the first reader returned for `rows`.
+  // The rows that pass, with all columns. `batch` is what the first reader returned for `rows`. May leave out those
+  // behind the first `limit`.
   Result<RecordBatch> find(const RecordBatch& batch, const RowSelection& rows,
-                           const std::optional<FragmentReader>& rest) const;
+                           const std::optional<FragmentReader>& rest, uint64_t limit) const;
 
   // The same for a batch with all columns(), _rowid and _rowaddr, of small fragments.
   Result<RecordBatch> find_in(const RecordBatch& batch) const;

@@ -165,7 +165,9 @@ class ScanTasks final : public BatchTasks {
       tested_ = part->part->exact ? nullptr : filter_;
       rows_ = part->pruned ? RowSelection::ranges(*std::move(part->pruned)) : select_rows(*part->part, *reader_);
       at_row_ = 0;
-      read_ = TRY(reader_->read(rows_, options_.batch_size.value_or(*options_.max_batch_size), batch_limit()));
+      uint64_t size = options_.batch_size.value_or(*options_.max_batch_size);
+      if (!tested_) size = std::min(size, std::max<uint64_t>(options_.limit, 64));
+      read_ = TRY(reader_->read(rows_, static_cast<uint32_t>(size), batch_limit()));
     }
   }
 
@@ -182,13 +184,13 @@ class ScanTasks final : public BatchTasks {
   BatchWork read_batch(FileBatch batch) {
     uint64_t first = std::exchange(at_row_, at_row_ + batch.num_rows);
     return read_in_parts(batch.num_rows,
-                         [reader = *reader_, rest = rest_, filter = tested_, rows = rows_, first,
+                         [reader = *reader_, rest = rest_, filter = tested_, rows = rows_, first, most = options_.limit,
                           all = std::move(batch.read)](size_t begin, size_t count) mutable -> Result<RecordBatch> {
                            RowSelection some = TRY(rows.slice(first + begin, count));
                            // The first call is for the whole batch, whose read is prepared. Parts of it are only read
                            // if it is too large.
                            RecordBatch read = TRY(all ? std::exchange(all, nullptr)() : reader.read_all(some));
-                           return filter ? filter->find(read, some, rest) : read;
+                           return filter ? filter->find(read, some, rest, most) : read;
                          });
   }
 

@@ -18,6 +18,7 @@ struct ScanOptions {
   FragmentList fragments = {};                      // default: all of the version
   std::optional<RowRange> rows = {};                // LIMIT pushdown: counts live rows over all fragments
   std::shared_ptr<const CandidateRows> found = {};  // reads only these; default: what indexes find for the condition
+  uint64_t limit = UINT64_MAX;                      // only so many rows are needed, the first ones
   // Rows in a batch. Batches of long values have fewer, so that none takes much more than 64 MiB.
   std::optional<uint32_t> batch_size = {};      // default: by the width of the columns
   std::optional<uint32_t> max_batch_size = {};  // upper limit for that default

@@ -293,6 +293,7 @@ Result<PlanNodePtr> Scanner::scan(const Outline& outline) const {
                                 {.projection = outline.early,
                                  .fragments = fragments,
                                  .rows = outline.rows,
+                                 .limit = ordering.empty() ? outline.first_rows().value_or(UINT64_MAX) : UINT64_MAX,
                                  .batch_size = batch_size,
                                  .with_row_id = outline.row_id,
                                  .with_row_address = outline.row_address || !outline.late->fields.empty() || nothing,

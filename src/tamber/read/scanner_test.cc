@@ -97,6 +97,24 @@ TEST(Scanner, ReadsOnlyWhatIsNeeded) {
   EXPECT_GT(read({table()}).bytes, ids + texts);
 }
 
+// Dictionaries can have a long text for each row.
+TEST(Scanner, ReadsAsManyTextsOfDictionariesAsTheLimit) {
+  auto columns = schema({field("id", int32()), field("text", dictionary(int32(), utf8()))});
+  std::vector<int32_t> ids(kRows);
+  std::iota(ids.begin(), ids.end(), 0);
+  std::vector<std::string> texts;
+  for (int id : ids) texts.push_back(fmt::format("{:0100}", id));
+  ArrayPtr dictionary = cast(make_text(texts), columns->fields[1]->type).value();
+  RecordBatch rows{columns, kRows, {make_fixed(int32(), ids), dictionary}};
+  Dataset table = insert("memory:///dictionaries", *stream_of(columns, {rows}), {}).value();
+  Scanner some{table, {{"text"}}, "id >= 5"};
+  some.offset = 1;
+  some.limit = 2;
+  auto found = read(some);
+  EXPECT_EQ(found.rows, fmt::format(R"([{{"text":"{}"}},{{"text":"{}"}}])", texts[6], texts[7]));
+  EXPECT_LT(found.bytes, 100'000u);
+}
+
 // Opening a small file of a remote store fetches it whole. That must happen once, whatever the filter reads.
 TEST(Scanner, FetchesSmallRemoteFilesOnce) {
   auto store = std::make_shared<CountingStore>();
