@@ -60,7 +60,7 @@ bool is_same(const JoinedFragment& one, const FileFragment& fragment, seconds no
 
 }  // namespace
 
-JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options)
+JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, uint64_t batch_rows)
     : projection_(std::move(projection)),
       options_(std::move(options)),
       now_(std::chrono::floor<seconds>(std::chrono::steady_clock::now().time_since_epoch())),
@@ -76,6 +76,28 @@ JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentRe
   std::string kind = "joined/" + key_;
   repeats_ = dataset.cache().get<JoinedRows>(kind) != nullptr;
   if (!repeats_) dataset.cache().put(kind, std::make_shared<const JoinedRows>(), kShareOfFiles);
+
+  // All columns of joined rows are read. A program may search once and end, so at first only the smallest are joined.
+  uint64_t bytes = repeats_ ? 128 << 10 : 32 << 10;
+  max_bytes_ = std::min(bytes, small_file_size(dataset));
+  if (dataset.store()->traits().remote) max_bytes_ = std::min(max_bytes_, kept_file_size(dataset));
+  // Columns that are in no file take up memory, too: they were added later, or the rows came without. Nulls need only
+  // the offsets of texts and lists.
+  uint64_t width = 0;
+  for (const Field* field : projection_.all_fields()) width += byte_width(*field->type()).value_or(sizeof(int32_t));
+  max_rows_ = std::min(batch_rows / kJoinedFragments, bytes / std::max<uint64_t>(width, 1));
+}
+
+bool JoinedReader::is_small(const FileFragment& fragment) const {
+  const Fragment& record = fragment.record();
+  if (!fragment.recorded_rows() || *record.physical_rows > max_rows_) return false;
+  uint64_t left = max_bytes_;
+  for (const DataFile& file : record.files) {
+    uint64_t bytes = file.size.get().value_or(UINT64_MAX);
+    if (bytes > left) return false;
+    left -= bytes;
+  }
+  return true;
 }
 
 size_t JoinedReader::count_joinable(std::span<const FileFragment> fragments) const {

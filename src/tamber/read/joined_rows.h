@@ -6,14 +6,15 @@
 
 namespace tamber {
 
-// Reads joined rows for one scan. Thread-safe.
+// Reads joined rows for one query. Thread-safe.
 class JoinedReader {
  public:
-  // `projection` and `options`: as for FileFragment::open().
-  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options);
+  // `projection` and `options`: as for FileFragment::open(). `batch_rows`: the most rows of a batch.
+  JoinedReader(const Dataset& dataset, Schema projection, FragmentReadOptions options, uint64_t batch_rows = 65'536);
 
-  // Whether the cache remembers a scan for these columns.
-  bool repeats() const { return repeats_; }
+  // Whether a fragment has so few rows that they should be joined. Only recorded sizes count, since the files are
+  // opened later.
+  bool is_small(const FileFragment& fragment) const;
   // How many of these fragments of one group, from the first on, should be read together. None if their rows turned out
   // to be too large. Files of a bucket must be in memory: scans fetch them ahead, in order, and only up to their limit.
   size_t count_joinable(std::span<const FileFragment> fragments) const;
@@ -24,8 +25,9 @@ class JoinedReader {
   Schema projection_;
   FragmentReadOptions options_;
   std::chrono::seconds now_;
-  std::chrono::seconds trusted_;  // for how long files aren't looked at again
-  bool repeats_;
+  std::chrono::seconds trusted_;   // for how long files aren't looked at again
+  bool repeats_;                   // whether the cache remembers a read of these columns
+  uint64_t max_rows_, max_bytes_;  // of a fragment
   ArrowSchemaPtr columns_;
   std::string key_;
 };

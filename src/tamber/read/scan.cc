@@ -95,19 +95,8 @@ Result<std::vector<Part>> select_parts(const Dataset& dataset, const ScanOptions
   return parts;
 }
 
-// Whether all rows of a fragment are wanted, and they are so few that they should be joined with their neighbours. Only
-// recorded sizes count, since the files are opened later.
-bool is_small(const Part& part, uint64_t max_rows, uint64_t max_bytes) {
-  bool whole = !part.live_rows && !part.exact && (!part.found || part.found->is_all());
-  const Fragment& record = part.fragment.record();
-  if (!whole || !part.fragment.recorded_rows() || *record.physical_rows > max_rows) return false;
-  for (const DataFile& file : record.files) {
-    uint64_t bytes = file.size.get().value_or(UINT64_MAX);
-    if (bytes > max_bytes) return false;
-    max_bytes -= bytes;
-  }
-  return true;
-}
+// Whether all rows of a fragment are wanted.
+bool is_whole(const Part& part) { return !part.live_rows && !part.exact && (!part.found || part.found->is_all()); }
 
 // Estimated bytes of a row: the sum of all columns, and the widest one.
 struct RowWidth {
@@ -166,6 +155,7 @@ class ScanTasks final : public BatchTasks {
       rows_ = part->pruned ? RowSelection::ranges(*std::move(part->pruned)) : select_rows(*part->part, *reader_);
       at_row_ = 0;
       uint64_t size = options_.batch_size.value_or(*options_.max_batch_size);
+      // All of these rows count towards the limit, unless they are deleted.
       if (!tested_) size = std::min(size, std::max<uint64_t>(options_.limit, 64));
       read_ = TRY(reader_->read(rows_, static_cast<uint32_t>(size), batch_limit()));
     }
@@ -234,10 +224,11 @@ class ScanTasks final : public BatchTasks {
 
   // The fragments from the next one on that are read as one batch.
   std::vector<FileFragment> next_joined() {
+    if (!joined_) return {};
     size_t end = at_;
     uint64_t group = parts_[at_].fragment.id() / kJoinedFragments;
-    while (end < parts_.size() && parts_[end].fragment.id() / kJoinedFragments == group &&
-           is_small(parts_[end], max_joined_rows_, max_joined_bytes_))
+    while (end < parts_.size() && parts_[end].fragment.id() / kJoinedFragments == group && is_whole(parts_[end]) &&
+           joined_->reader.is_small(parts_[end].fragment))
       ++end;
     if (end - at_ < 2) return {};
     std::vector<FileFragment> fragments;
@@ -272,15 +263,7 @@ class ScanTasks final : public BatchTasks {
                                .with_row_address = filter_ ? filter_->with_row_address() : options_.with_row_address,
                                .keep_deleted = options_.keep_deleted,
                                .scheduler = scheduler_};
-      JoinedReader reader(dataset_, columns, read);
-      // All columns of joined rows are read. A program may search once and end, so at first only the smallest are
-      // joined.
-      uint64_t bytes = reader.repeats() ? 128 << 10 : 32 << 10;
-      max_joined_bytes_ = std::min(bytes, small_file_size(dataset_));
-      if (dataset_.store()->traits().remote) max_joined_bytes_ = std::min(max_joined_bytes_, kept_file_size(dataset_));
-      // Columns that are in no file take up memory, too: they were added later, or the rows came without.
-      max_joined_rows_ = std::min<uint64_t>(options_.batch_size.value_or(65'536) / kJoinedFragments,
-                                            bytes / std::max<uint64_t>(row_width(columns).sum, 1));
+      JoinedReader reader(dataset_, columns, read, options_.batch_size.value_or(65'536));
       joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
     }
     opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
@@ -320,7 +303,6 @@ class ScanTasks final : public BatchTasks {
   std::optional<LookAhead<OpenPart>> opening_;
   // Small fragments.
   bool joins_ = true;
-  uint64_t max_joined_rows_ = 0, max_joined_bytes_ = 0;
   std::shared_ptr<const Joined> joined_;
   // The current fragment.
   std::optional<FragmentReader> reader_, rest_;

@@ -230,6 +230,49 @@ TEST(Scanner, SeesEachChangeOfSmallFragments) {
   }
 }
 
+// Columns that are read after the limit come from the cache, too.
+TEST(Scanner, FindsRowsOfSmallFragmentsWithALimit) {
+  auto columns = schema({field("id", int32()), field("text", utf8())});
+  std::optional<Dataset> table;
+  for (int id = 0; id < 150; id += 3) {
+    auto rows = parse_batch(
+        columns, fmt::format(R"([{{"id":{},"text":"a"}},{{"id":{},"text":"b"}},{{"id":{}}}])", id, id + 1, id + 2));
+    auto stream = stream_of(columns, {rows.value()});
+    table = table ? insert(*table, *stream, {.mode = WriteMode::Append}).value()
+                  : insert("memory:///limits", *stream, {}).value();
+  }
+  // Another program may have written the fragments in another order.
+  Manifest manifest = *table->manifest();
+  auto fragments = *manifest.fragments;
+  for (size_t i = 0; i < fragments.size(); ++i) fragments[i].id = i < 25 ? 64 + i : i - 25;
+  manifest.fragments = std::make_shared<const std::vector<Fragment>>(std::move(fragments));
+  Dataset unsorted(table->place(), {std::make_shared<const Manifest>(manifest), table->indices(), table->location()});
+  Scanner first{unsorted, std::nullopt, "id >= 0"};
+  first.limit = 1000;
+  EXPECT_EQ(read(first).rows, read({unsorted}).rows);
+
+  const std::function<Result<Dataset>(const Dataset&)> changes[] = {
+      [](const Dataset& table) { return table; },
+      [](const Dataset& table) { return delete_rows(table, "id % 7 = 0 OR id = 30 OR id = 31 OR id = 32"); },
+      [&](const Dataset& table) -> Result<Dataset> {
+        RecordBatch row = TRY(parse_batch(columns, R"([{"id":10,"text":"new"},{"id":20,"text":"new"}])"));
+        return TRY(merge_insert(table, row, {.on = {"id"}, .update = true})).dataset;
+      },
+      [](const Dataset& table) {
+        return add_columns(drop_columns(table, {{"text"}}).value(), {{{"text", "cast(id AS string)"}}});
+      }};
+  for (const auto& change : changes) {
+    table = change(*table).value();
+    for (const char* filter : {"id >= 0", "id % 4 = 1"}) {
+      Scanner all{*table, std::nullopt, filter}, some = all;
+      some.limit = 1000;
+      auto expected = read(all).rows;
+      for (int i = 0; i < 3; ++i) EXPECT_EQ(read(some).rows, expected) << filter;
+      EXPECT_EQ(read(some).bytes, 0u) << filter;
+    }
+  }
+}
+
 // The cache keeps them from the second scan on, also if a larger fragment lies between them.
 TEST(Scanner, KeepsSmallFragmentsOnBothSidesOfALargeOne) {
   auto columns = schema({field("id", int32())});

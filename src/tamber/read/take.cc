@@ -14,6 +14,7 @@
 #include "tamber-io/open_files.h"
 #include "tamber/dataset/fragment.h"
 #include "tamber/dataset/row_ids.h"
+#include "tamber/read/joined_rows.h"
 #include "tamber/read/scan.h"
 
 namespace tamber {
@@ -34,6 +35,8 @@ class RowFetcher {
   // kBatchTooLarge, before reading, if several rows are estimated to take more than `max_bytes`.
   Result<RecordBatch> fetch(std::span<const uint64_t> addresses, const Bitmap& validity, Bitmap* live = nullptr,
                             uint64_t max_bytes = UINT64_MAX) {
+    if (!validity.present())
+      if (auto rows = TRY(fetch_joined(addresses))) return *std::move(rows);
     struct Group {
       uint32_t fragment;
       std::vector<uint32_t> offsets;
@@ -99,6 +102,44 @@ class RowFetcher {
     auto fields = columns_arrow_->fields;
     fields.push_back(row_address_field());
     return schema(std::move(fields));
+  }
+
+  // Rows of many small fragments, as filters find them: opening each would take longer than reading all their rows once
+  // and keeping these in the cache. Returns nullopt for others.
+  Result<std::optional<RecordBatch>> fetch_joined(std::span<const uint64_t> addresses) const {
+    constexpr uint64_t kMany = 16;
+    if (addresses.empty()) return std::nullopt;
+    const uint64_t first = addresses.front() >> 32, last = addresses.back() >> 32;
+    if (last < first + kMany - 1 || first / kJoinedFragments != last / kJoinedFragments) return std::nullopt;
+    uint64_t wanted = 1;
+    for (size_t i = 1; i < addresses.size(); ++i) {
+      if (addresses[i - 1] >= addresses[i]) return std::nullopt;
+      wanted += addresses[i - 1] >> 32 != addresses[i] >> 32;
+    }
+    if (wanted < kMany) return std::nullopt;
+    JoinedReader reader(dataset_, columns_, {.with_row_address = true, .scheduler = scheduler_});
+    std::vector<FileFragment> fragments;
+    const FragmentList& all = dataset_.manifest()->fragments;
+    for (auto at = std::ranges::lower_bound(*all, first, {}, &Fragment::id); at != all->end() && at->id <= last; ++at) {
+      // Sorted by id, unless another program wrote them in a different order.
+      if (!fragments.empty() && at->id <= fragments.back().id()) return std::nullopt;
+      fragments.emplace_back(dataset_, all, at - all->begin());
+      if (!reader.is_small(fragments.back())) return std::nullopt;
+    }
+    if (fragments.size() < wanted || reader.count_joinable(fragments) < fragments.size()) return std::nullopt;
+    auto rows = reader.read(fragments);
+    if (!rows) return std::nullopt;
+    auto known = rows->columns.back()->as<uint64_t>();
+    std::vector<uint32_t> places;
+    places.reserve(addresses.size());
+    for (auto at = known.begin(); uint64_t address : addresses) {
+      at = std::lower_bound(at, known.end(), address);
+      if (at == known.end() || *at != address) return std::nullopt;  // deleted
+      places.push_back(static_cast<uint32_t>(at - known.begin()));
+    }
+    rows->columns.pop_back();
+    rows->schema = columns_arrow_;
+    return take(*rows, places);
   }
 
   // `row` is only for the error message.
