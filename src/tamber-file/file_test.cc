@@ -447,6 +447,24 @@ TEST(File, FewRowsReadOnlyTheirEntriesOfADictionary) {
   EXPECT_LT(scheduler.statistics().bytes_read, 5'000'000u);
 }
 
+// Files have dictionaries of plain texts, too, if these repeat.
+TEST(File, FewRowsReadOnlyTheirRepeatedTexts) {
+  std::vector<std::string> texts;
+  for (int i = 0; i < 200; ++i) texts.push_back(std::string(100'000, 'a') + std::to_string(i % 100));
+  auto column = concat(std::vector{make_text(texts), make_nulls(utf8(), 1)}).value();
+  auto rows = schema({field("text", utf8())});
+  auto directory = TemporaryDirectory::create().value();
+  TestFile file{ObjectStore::local(), directory.path().child("rows")};
+  file.write(rows, {{RecordBatch{rows, column->length, {column}}}}).value();
+  ScanScheduler scheduler(file.store);
+  auto reader = FileReader::open(scheduler.open(file.path).value()).value();
+  for (const std::vector<uint32_t>& wanted : {std::vector<uint32_t>{200, 3, 103, 99}, {200}, {0}}) {
+    auto got = reader.read_all(RowSelection::offsets(wanted), FileProjection::whole(*reader.metadata())).value();
+    EXPECT_EQ(to_json(*got.columns[0]), to_json(*take(*column, wanted).value()));
+  }
+  EXPECT_LT(scheduler.statistics().bytes_read, 1'000'000u);
+}
+
 TEST(File, ProjectionsMustFitTheFile) {
   auto rows = schema({field("s", struct_type({field("a", int32()), field("b", int32())})), field("c", int32())});
   auto batch = parse_batch(rows, R"([{"s": {"a": 1, "b": 2}, "c": 3}])").value();

@@ -363,23 +363,24 @@ class PageDecoder {
     if (dictionary.items().nullable().has_all_nulls()) return make_nulls(type, count_rows(rows));
     TypePtr stored_key = plain ? uint8() : TRY(key_type(dictionary.indices(), type->key));
     auto keys = TRY(decode(dictionary.indices(), stored_key, rows, depth + 1));
-    if (plain) {
-      auto items = TRY(entries(dictionary, type, depth));
-      return keys && items ? look_up(*keys, *items) : nullptr;
-    }
     // The dictionary can have a long text for each row of the page. Few rows read only their entries, until so many
     // were read that sharing the whole dictionary is faster.
-    constexpr uint64_t kFew = 16;
     auto whole = bytes_.shared().dictionaries.slot(page_.column, &dictionary);
-    const uint64_t count = count_rows(rows), needed = whole->rows += count;
-    const bool few = needed < dictionary.num_dictionary_items() / kFew && !page_.buffers.empty() &&
-                     needed * bytes_.block_size() < page_.buffers.back().size() / kFew;
+    const uint64_t count = count_rows(rows), needed = whole->rows += count, all = dictionary.num_dictionary_items();
+    const uint64_t size = page_.buffers.empty() ? 0 : page_.buffers.back().size();
+    const uint64_t blocks = needed * bytes_.block_size();
+    bool few = !plain && needed < all / 16 && blocks < size / 16;
+    // The same for long texts that several rows share. Not in buckets, whose blocks are larger: there, pages that were
+    // read stay in memory.
+    if (bytes_.block_size() <= 4096) few |= needed < all / 4 && blocks < size / 256;
     ArrayPtr column;
     if (few) {
-      if (keys) column = TRY(decode_used(dictionary, *keys, type, depth));
+      if (keys && plain) keys = keys_from_zero(*keys);
+      if (keys) column = TRY(decode_used(dictionary, *keys, plain ? platform::dictionary(uint8(), type) : type, depth));
+      if (column && plain) column = TRY(cast(column, type));
     } else {
-      auto items = TRY(entries(dictionary, type->value, depth));
-      if (keys && items) column = TRY(dictionary_column(*keys, items, type));
+      auto items = TRY(entries(dictionary, plain ? type : type->value, depth));
+      if (keys && items) column = TRY(plain ? look_up(*keys, *items) : dictionary_column(*keys, items, type));
     }
     if (!column) whole->rows -= count;  // these will be decoded again
     return column;
@@ -422,6 +423,18 @@ class PageDecoder {
     // Another thread may have loaded it first, with another type.
     auto kept = *TRY(slot->get([&]() -> Result<ArrayPtr> { return items; }));
     return *kept->type == *type ? kept : items;
+  }
+
+  // Key k becomes k - 1, and 0 becomes null.
+  static ArrayPtr keys_from_zero(const Array& keys) {
+    std::vector<uint8_t> numbers(keys.length);
+    BitmapBuilder valid(keys.length);
+    for (size_t i = 0; i < keys.length; ++i) {
+      uint8_t key = keys.is_valid(i) ? keys.as<uint8_t>()[i] : 0;
+      numbers[i] = key - (key > 0);
+      valid.append(key > 0);
+    }
+    return make_fixed(uint8(), std::move(numbers), std::move(valid).finish());
   }
 
   // Key 0 means null, key k means entry k - 1.
