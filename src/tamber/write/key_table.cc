@@ -32,21 +32,29 @@ std::vector<uint64_t> numbers_of(const Array& column) {
   if (plain) return numbers;
   Hasher hash;
   Layout layout = layout_of(*column.type);
+  bool texts = layout == Layout::Dictionary && is_text(column.type->value->id);
   if (layout == Layout::Bytes32 || layout == Layout::Bytes64) {
     for (size_t i = 0; i < column.length; ++i)
       if (column.is_valid(i)) numbers[i] = hash(column.text(i));
   } else if (layout == Layout::Dictionary && column.dictionary->length <= 16 * column.length) {
-    auto entries = numbers_of(*column.dictionary);
+    // A batch can use few texts of its dictionary, and one of them in many rows: each is hashed when it is first met.
+    auto entries = texts ? std::vector<uint64_t>(column.dictionary->length) : numbers_of(*column.dictionary);
     visit_width(*byte_width(*column.type), [&]<class T>(T) {
       auto keys = column.as<T>();
-      for (size_t i = 0; i < column.length; ++i)
-        if (column.is_valid(i)) numbers[i] = entries[keys[i]];
+      for (size_t i = 0; i < column.length; ++i) {
+        if (column.is_null(i)) continue;
+        uint64_t& entry = entries[keys[i]];
+        if (texts && !entry) entry = hash(column.dictionary->text(keys[i]));
+        numbers[i] = entry;
+      }
     });
   } else if (layout == Layout::Dictionary) {
     visit_width(*byte_width(*column.type), [&]<class T>(T) {
       auto keys = column.as<T>();
       for (size_t i = 0; i < column.length; ++i)
-        if (column.is_valid(i)) numbers[i] = numbers_of(*column.dictionary->slice(keys[i], 1))[0];
+        if (column.is_valid(i))
+          numbers[i] =
+              texts ? hash(column.dictionary->text(keys[i])) : numbers_of(*column.dictionary->slice(keys[i], 1))[0];
     });
   } else {
     std::string bytes;

@@ -7,6 +7,7 @@
 
 #include "platform/arrow/builder.h"
 #include "platform/arrow/compute.h"
+#include "platform/arrow/text.h"
 #include "platform/engine/value_set.h"
 #include "tamber-encoding/format.h"
 
@@ -74,6 +75,22 @@ TEST(HashTables, TakeChosenValuesAsFastAsOthers) {
     EXPECT_EQ(one.work(one.values), one.values->length) << one.name;
     EXPECT_LT(double(std::clock() - begin) / CLOCKS_PER_SEC, 3) << one.name;
   }
+}
+
+// A batch can have few rows of a large dictionary.
+TEST(KeyTable, FindsTextsOfAnyDictionary) {
+  std::vector<std::string> more;
+  for (int i = 0; i < 60; ++i) more.push_back(std::to_string(i));
+  auto texts =
+      concat(std::vector{parse_array(utf8(), R"(["a", "b", null, "c", "d", "e"])").value(), make_text(more)}).value();
+  auto type = dictionary(int32(), utf8());
+  auto as_key = [](const ArrayPtr& values) {
+    return RecordBatch{schema({field("k", values->type)}), values->length, {values}};
+  };
+  auto few = make_dictionary(type, 3, Buffer::adopt(std::vector<int32_t>{4, 2, 0}), texts);
+  auto many = make_dictionary(type, 7, Buffer::adopt(std::vector<int32_t>{4, 2, 0, 1, 1, 3, 5}), texts);
+  EXPECT_EQ(KeyTable({as_key(few)}).find(as_key(many)).size(), 2u);
+  EXPECT_EQ(KeyTable({as_key(many)}).find(as_key(few)).size(), 2u);
 }
 
 }  // namespace
