@@ -98,3 +98,18 @@ await comparePairs(`${passages.numRows} vectors after adds of ${size}: nearest 1
     await duckdb.run("SELECT count(*) FROM library WHERE name LIKE '%7%'");
   },
 }, { rounds: 15 });
+
+// A limit must not make a filter slower, nor must many short texts.
+const names = Array.from({ length: 20 }, (_, i) => `text${i}`), batch = 100, batches = scaled(500);
+const articles = await tamber.tableCreate.call(await tamber.databaseNew(directory, []), 'articles', ipc(article(0)), 'create');
+for (let i = 1; i < batches; ++i) await tamber.tableAdd.call(articles, ipc(article(i)), 'append');
+function article(i) {
+  const ids = Int32Array.from({ length: batch }, (_, row) => i * batch + row);
+  const texts = names.map((name) => [name, arrow.vectorFromArray(Array.from(ids, (id) => `${name} of ${id}`), new arrow.Utf8())]);
+  return new arrow.Table({ id: arrow.makeVector(ids), ...Object.fromEntries(texts) });
+}
+const select = (query) => tamber.tableSearch.call(articles, { _prefilter: true, _filter: `id % ${batch} < 2`, ...query }, false);
+await comparePairs(`${batch * batches} rows with ${names.length} texts after adds of ${batch}: 2 % by a filter`, {
+  'with a limit': () => select({ _limit: 10_000 }),
+  'without': () => select({}),
+}, { rounds: 25 });
