@@ -49,7 +49,7 @@ if (!isMainThread) {
     'open a table and read a row': async () =>
       search(await tamber.databaseOpenTable.call(await connect(), 'items'), { _limit: 1, _select: ['id'] }),
     'add a row': () => tamber.tableAdd.call(table, one, 'append'),
-    'find the 10 nearest in 64 MiB of vectors': () => search(table, { _queryVector: vector, _select: ['id'] }),
+    'then the 10 nearest in 64 MiB of vectors': () => search(table, { _queryVector: vector, _select: ['id'] }),
     'find them by an index, after 30 searches': searchIndexed,
     'fetch those 64 MiB in 64 requests at once': () => Promise.all(Array.from({ length: 64 }, (_, i) => part(i))),
     'one request': request,

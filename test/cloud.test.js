@@ -442,7 +442,9 @@ test('a server fetches the vectors of a table in a bucket once', async (t) => {
       type: new arrow.FixedSizeList(dimension, new arrow.Field('item', new arrow.Float32())), length: count,
       child: arrow.makeData({ type: new arrow.Float32(), data: values }),
     });
-    await createTable(database, `v${count}`, new arrow.Table({ vector: new arrow.Vector([vectors]) }));
+    const rows = new arrow.Table({ vector: new arrow.Vector([vectors]) });
+    const made = await createTable(database, `v${count}`, rows);
+    for (let i = 0; i < 30; ++i) await addRows(made, rows.slice(0, 1));  // small files beside a large one
     const table = await tamber.databaseOpenTable.call(await tamber.databaseNew(uri, options), `v${count}`);
     const query = { _queryVector: Array.from(values.subarray(0, dimension)), _nprobes: 1, _select: ['vector'] };
     const [first] = await search(table, query);

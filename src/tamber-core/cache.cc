@@ -47,7 +47,7 @@ struct CacheStore::State {
   struct OfType {
     std::list<Entry> entries = {};  // most recently used first
     size_t weight = 0;
-    size_t share = 0;  // bytes of the capacity
+    size_t share = 0;  // bytes of the capacity; 0: evicted first
   };
   std::unordered_map<std::type_index, OfType> types = {};  // some dozen
   std::unordered_map<Key, std::list<Entry>::iterator, KeyHash> by_key = {};
@@ -66,7 +66,9 @@ struct CacheStore::State {
 
   // The type whose last entry was used longest ago, if possible one that takes up more than its share.
   OfType& next_evicted() {
-    auto order = [](const OfType& one) { return std::pair(one.weight <= one.share, one.entries.back().moved); };
+    auto order = [](const OfType& one) {
+      return std::tuple(one.share > 0, one.weight <= one.share, one.entries.back().moved);
+    };
     OfType* next = nullptr;
     for (auto& [_, one] : types)
       if (!one.entries.empty() && (!next || order(one) < order(*next))) next = &one;
@@ -111,8 +113,8 @@ void CacheStore::put(std::string_view key, std::type_index type, std::shared_ptr
   State::OfType& same = state_->types[type];
   auto old = state_->by_key.find({key, type});
   if (old != state_->by_key.end()) state_->drop(old->second, dropped);
-  same.share = state_->capacity / share;
-  if (weight > same.share) return;
+  same.share = share ? state_->capacity / share : 0;
+  if (weight > (share ? same.share : state_->capacity)) return;
   state_->by_key.emplace(Key{fresh.front().key, type}, fresh.begin());
   fresh.front().ordered = state_->ordered.insert(ordered.extract(ordered.begin()));
   fresh.front().moved = ++state_->moves;

@@ -20,7 +20,7 @@ class CacheStore {
 
   std::shared_ptr<const void> get(std::string_view key, std::type_index type);
   // `share`: in a full cache, types that weigh more than the capacity divided by it are evicted first. The same for all
-  // values of a type. A single value that weighs more is not kept.
+  // values of a type. A single value that weighs more is not kept. 0: evicted before all other types.
   void put(std::string_view key, std::type_index type, std::shared_ptr<const void> value, size_t weight,
            size_t share = 1);
   void remove_all(std::string_view prefix);

@@ -48,6 +48,21 @@ TEST(Cache, EvictsFirstWhatExceedsItsShare) {
   EXPECT_TRUE(cache.get<Part>("1"));
 }
 
+TEST(Cache, KeepsTypesWithoutAShareOnlyWhileThereIsRoom) {
+  Cache cache(100'000);
+  cache.put("old", blob(40'000));
+  for (const char* key : {"a", "b"}) {
+    cache.put(key, std::make_shared<const Part>(Blob{50'000}), 0);
+    EXPECT_TRUE(cache.get<Part>(key));
+  }
+  EXPECT_FALSE(cache.get<Part>("a"));
+  cache.put("new", blob(40'000));
+  EXPECT_FALSE(cache.get<Part>("b"));
+  cache.put("c", std::make_shared<const Part>(Blob{50'000}), 0);
+  EXPECT_FALSE(cache.get<Part>("c"));
+  EXPECT_TRUE(cache.get<Blob>("old") && cache.get<Blob>("new"));
+}
+
 TEST(Cache, KeepsTypesAndPrefixesApart) {
   Cache cache(10'000), one = cache.with_prefix("1"), two = cache.with_prefix("2");
   auto value = blob(1);

@@ -73,6 +73,10 @@ TEST(RememberingReader, ReadsEachByteOnce) {
     uint64_t begin = random() % bytes.size(), end = begin + random() % (bytes.size() - begin + 1);
     ASSERT_EQ(reader->read({begin, end})->text(), bytes.slice(begin, end - begin).text()) << begin << ".." << end;
   }
+  reader->forget();
+  std::ranges::fill(source->reads, 0);
+  ASSERT_TRUE(reader->read({100, 150}));
+  EXPECT_EQ(std::ranges::count(source->reads, 1), 50) << "whole blocks are read, and not kept";
 }
 
 TEST(RememberingReader, IsReadByManyThreadsWhileItForgets) {

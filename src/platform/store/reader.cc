@@ -19,6 +19,7 @@ class RememberingReader final : public Reader {
   Result<> read_into(uint64_t offset, std::span<uint8_t> into) const override {
     size_t known = read_cached(offset, into);
     if (known == into.size()) return {};
+    if (has_forgotten()) return reader_->read_into(offset + known, into.subspan(known));
     uint64_t begin = offset + known, first = begin / kBlock * kBlock;
     uint64_t end = std::min(size(), (offset + into.size() + kBlock - 1) / kBlock * kBlock);
     Buffer bytes = TRY(reader_->read({first, end}));
@@ -57,6 +58,11 @@ class RememberingReader final : public Reader {
   }
 
  private:
+  bool has_forgotten() const {
+    std::lock_guard lock(mutex_);
+    return blocks_.empty();
+  }
+
   static constexpr uint64_t kBlock = 16 << 10;  // small, since a query may want single rows that lie far apart
   const ReaderPtr reader_;
   mutable std::mutex mutex_;

@@ -101,6 +101,14 @@ Dataset Dataset::with_schema(SchemaPtr schema) const {
 Dataset Dataset::for_queries() const {
   Dataset dataset = *this;
   dataset.for_queries_ = true;
+  if (!store()->traits().remote) return dataset;
+  uint64_t left = cache().store().capacity() / kShareOfFiles;
+  dataset.fits_into_cache_ = std::ranges::all_of(*manifest()->fragments, [&](const Fragment& fragment) {
+    return std::ranges::all_of(fragment.files, [&](const DataFile& file) {
+      uint64_t bytes = file.size.get().value_or(UINT64_MAX);
+      return bytes <= left && (left -= bytes, true);
+    });
+  });
   return dataset;
 }
 

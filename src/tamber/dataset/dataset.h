@@ -69,6 +69,9 @@ class Dataset {
   // choose them.
   Dataset for_queries() const;
   bool is_for_queries() const { return for_queries_; }
+  // Whether this version is so small that the cache may keep all of its data files, also those above kept_file_size().
+  // Only for queries of a bucket.
+  bool fits_into_cache() const { return fits_into_cache_; }
 
   Result<Dataset> checkout(uint64_t version) const;
   // The newest version. If that is this one, it costs a check of the folder, and nothing is read again.
@@ -129,7 +132,7 @@ class Dataset {
 
   std::shared_ptr<const Place> place_;
   std::shared_ptr<const Record> record_;
-  bool for_queries_ = false;
+  bool for_queries_ = false, fits_into_cache_ = false;
 };
 
 size_t memory_size(const Dataset::Record& record);

@@ -27,12 +27,21 @@ struct KeptFile {
 };
 size_t memory_size(const KeptFile& file) { return sizeof file + file.reader->size(); }
 
+// One above kept_file_size(). These have a type of their own, which the cache evicts first: each would take the place
+// of many small files.
+struct LargeFile : KeptFile {
+  using KeptFile::KeptFile;
+};
+
 // Null if the file must be fetched.
 std::shared_ptr<const KeptFile> kept_file(const Dataset& dataset, const StorePath& path) {
-  auto kept = dataset.cache().get<KeptFile>(path.text());
-  bool usable = kept && kept->reader->size() <= kept_file_size(dataset) &&
-                std::chrono::steady_clock::now() - kept->fetched <= kKeepObjects;
-  return usable ? kept : nullptr;
+  auto is_usable = [&](const std::shared_ptr<const KeptFile>& kept) {
+    return kept && (kept->reader->size() <= kept_file_size(dataset) || dataset.fits_into_cache()) &&
+           std::chrono::steady_clock::now() - kept->fetched <= kKeepObjects;
+  };
+  std::shared_ptr<const KeptFile> kept = dataset.cache().get<KeptFile>(path.text());
+  if (!is_usable(kept)) kept = dataset.cache().get<LargeFile>(path.text());
+  return is_usable(kept) ? kept : nullptr;
 }
 
 // Whether these columns take up more than half of a file. How long each text is isn't known yet: they share evenly what
@@ -124,9 +133,14 @@ Result<std::optional<OpenFile>> open_file(const FileFragment& fragment, const Da
   ReaderPtr opened = kept   ? kept->reader
                      : many ? TRY(open_for_long(dataset.store(), path))
                             : TRY(dataset.store()->open(path, file.size.get(), whole));
-  if (store.remote && !kept && opened->size() <= kept_file_size(dataset)) {
+  bool large = opened->size() > kept_file_size(dataset);
+  if (store.remote && !kept && (!large || dataset.fits_into_cache())) {
     if (!opened->resident()) opened = platform::remembering(std::move(opened));
-    dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
+    // One that was small when it was first read, and is too old now, is replaced: otherwise it would be kept twice.
+    if (large && !dataset.cache().get<KeptFile>(path.text()))
+      dataset.cache().put(path.text(), std::make_shared<const LargeFile>(opened), 0);
+    else
+      dataset.cache().put(path.text(), std::make_shared<const KeptFile>(opened), kShareOfFiles);
   }
   FileScheduler scheduled = scheduler.schedule(opened, priority);
   // Metadata may have been read while the file was damaged. On disks, a restored file has another stamp; in buckets,
