@@ -1,6 +1,7 @@
 #include "tamber-table/index_metadata.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 namespace tamber {
@@ -54,16 +55,24 @@ table::IndexMetadata to_message(const IndexMetadata& index) {
 }
 
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
-                             const std::vector<Fragment>& fragments, const std::vector<Uuid>& never_filled) {
+                             const std::vector<Fragment>& fragments) {
   auto ids = schema.field_ids();
   std::unordered_set<int32_t> fields(ids.begin(), ids.end());
   RoaringBitmap present;
   for (const auto& fragment : fragments) present.insert(static_cast<uint32_t>(fragment.id));
+  auto has_rows = [&](const IndexMetadata& index) {
+    return !index.fragment_bitmap || index.fragment_bitmap->intersects(present);
+  };
+  auto is_for_texts = [](const IndexMetadata& index) {
+    return index.details && index.details->type_url.ends_with(".InvertedIndexDetails");
+  };
+  std::set<std::vector<int32_t>> searchable;  // the fields of text indexes with rows
+  for (const IndexMetadata& index : indices)
+    if (is_for_texts(index) && has_rows(index)) searchable.insert(index.fields);
   std::erase_if(indices, [&](const IndexMetadata& index) {
     if (index.name == kFragmentReuseIndex) return false;
     return !std::ranges::all_of(index.fields, [&](int32_t id) { return fields.contains(id); }) ||
-           (index.fragment_bitmap && !index.fragment_bitmap->intersects(present) &&
-            !std::ranges::count(never_filled, index.uuid));
+           (!has_rows(index) && (!is_for_texts(index) || searchable.contains(index.fields)));
   });
 }
 

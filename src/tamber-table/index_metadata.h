@@ -36,10 +36,10 @@ table::IndexMetadata to_message(const IndexMetadata& index);
 Result<Uuid> from_message(const table::Uuid& message);
 table::Uuid to_message(const Uuid& uuid);
 
-// Drops indexes that have lost one of their fields or all their fragments. `never_filled`: those that had no fragments
-// to lose.
+// Drops indexes that have lost one of their fields or all their fragments. Text searches need an index, so a text index
+// stays without fragments, unless another one has some.
 void retain_relevant_indices(std::vector<IndexMetadata>& indices, const Schema& schema,
-                             const std::vector<Fragment>& fragments, const std::vector<Uuid>& never_filled = {});
+                             const std::vector<Fragment>& fragments);
 
 size_t memory_size(const IndexMetadata& index);
 size_t memory_size(const std::vector<IndexMetadata>& indices);

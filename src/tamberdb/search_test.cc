@@ -189,6 +189,50 @@ TEST_F(Searches, OfTextsGoOnInATableThatWasIndexedWhenEmpty) {
   EXPECT_EQ(hats(), "id=[3,4]");
 }
 
+// An upsert of some columns in many rows writes these columns anew for whole files. Then the index has none of them.
+TEST_F(Searches, OfTextsGoOnWhenManyWereReplaced) {
+  auto names = schema({field("id", int32()), field("name", utf8())});
+  auto make = [&](std::string_view name) {
+    std::string rows;
+    for (int id = 0; id < 200; ++id) rows += fmt::format(R"({{"id":{},"name":"{}"}},)", id, name);
+    return parse_batch(names, "[" + rows.substr(0, rows.size() - 1) + "]").value();
+  };
+  auto table = database_->create_table("many", make("boot").slice(0, 1)).value();
+  ASSERT_TRUE(table->add(make("shoe")));
+  ASSERT_TRUE(table->add_columns({{"twice", "id * 2"}}));
+  ASSERT_TRUE(table->create_index({.column = "name", .index = FtsIndex{}}));
+  ASSERT_TRUE(table->delete_rows("name = 'boot'"));  // the index still names the file that goes
+  ASSERT_TRUE(table->merge_insert(make("hat").slice(0, 150), {.on = {"id"}, .update = true}));
+  auto count = [&](std::string terms) {
+    SearchRequest request{.columns = {{"id"}}, .limit = 1000};
+    request.text_query = FtsQuery{MatchQuery{.terms = std::move(terms)}};
+    return table->find(request)->num_rows();
+  };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(count("hat"), 150u);
+    EXPECT_EQ(count("shoe"), 50u);
+    ASSERT_TRUE(table->optimize());
+  }
+}
+
+TEST_F(Searches, OfTextsGoOnWhenAllRowsChanged) {
+  ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
+  SearchRequest request{.columns = {{"id"}}};
+  request.text_query = FtsQuery{MatchQuery{.terms = "hat"}};
+  auto rows = table_->find({})->batches;
+  ASSERT_TRUE(table_->update({}, {{"id", "id + 1"}}));
+  EXPECT_EQ(found(request).substr(0, 8), "id=[4,5]");
+  ASSERT_TRUE(table_->delete_rows("true"));
+  EXPECT_EQ(found(request), "id= _score=");
+  ASSERT_TRUE(table_->add(rows));
+  EXPECT_EQ(found(request).substr(0, 8), "id=[3,4]");
+  ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{.with_position = true}, .name = "new"}));
+  EXPECT_FALSE(table_->explain_plan(request)->contains("Scan")) << "the old index is used, which has no rows";
+  ASSERT_TRUE(table_->optimize_indices());
+  request.text_query = FtsQuery{PhraseQuery{.terms = "red hat"}};
+  EXPECT_EQ(found(request).substr(0, 6), "id=[3]") << "the old index is used, which has no positions";
+}
+
 TEST_F(Searches, SayWhatTheyDo) {
   ASSERT_TRUE(table_->create_index({.column = "name", .index = FtsIndex{}}));
   SearchRequest request{.filter = "id > 1", .query_vectors = {{0, 0}}};

@@ -147,8 +147,8 @@ class Table {
   [[nodiscard]] Result<> drop_columns(const std::vector<std::string>& columns);
 
   // Builds an index over all rows. Searches find rows that are added later by a scan, until optimize_indices(). When
-  // none of the rows is left that it was built for, because they were deleted or updated, the index goes too: create it
-  // again then, since text searches need one. Vector searches that don't name their distance type use L2 without it.
+  // none of the rows is left that it was built for, because they were deleted or updated, the index goes too, unless it
+  // is for text searches, which need one. Vector searches that don't name their distance type use L2 without it.
   [[nodiscard]] Result<> create_index(const CreateIndexRequest& request);
   [[nodiscard]] Result<> drop_index(const std::string& name);
   [[nodiscard]] Result<std::vector<IndexSummary>> list_indices();

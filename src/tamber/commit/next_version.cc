@@ -20,7 +20,6 @@ struct Builder {
   std::vector<Fragment> fragments = {};
   uint64_t next_fragment_id = 0;
   std::optional<uint64_t> next_row_id = {};  // only for tables with stable row ids
-  std::vector<Uuid> never_filled = {};       // text indexes of an empty table: searches need them when it has rows
 
   Result<> add_new(const std::vector<Fragment>& added) {
     for (const Fragment& record : added) {
@@ -34,7 +33,7 @@ struct Builder {
     return {};
   }
 
-  void keep_relevant_indices() { retain_relevant_indices(indices, *schema, fragments, never_filled); }
+  void keep_relevant_indices() { retain_relevant_indices(indices, *schema, fragments); }
 
   Result<> apply(const op::Append& append) {
     fragments.reserve(current->fragments->size() + append.fragments.size());
@@ -280,11 +279,6 @@ Result<NextVersion> next_version(const Transaction& transaction, const Manifest*
                                        name_of(operation)));
 
   Builder builder{transaction, current, std::move(indices)};
-  for (const IndexMetadata& index : builder.indices)
-    if (index.fragment_bitmap && index.fragment_bitmap->empty() && index.details &&
-        index.details->type_url.ends_with(".InvertedIndexDetails") &&
-        std::ranges::count(builder.indices, index.name, &IndexMetadata::name) == 1)  // another part may have rows
-      builder.never_filled.push_back(index.uuid);
   builder.schema = schema ? schema : current->schema;
   if (current && !std::holds_alternative<op::Overwrite>(operation)) builder.next_fragment_id = first_new_id(*current);
   if (had_row_ids || options.stable_row_ids)

@@ -253,9 +253,9 @@ bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
 // Removes deleted values from indexes.
 Result<Dataset> erase(Dataset dataset) {
   return write_to_newest(dataset, {}, [](const Dataset& now) -> Result<Dataset> {
-    // An index covers other fragments than the table has if some are gone. With stable row ids, or while remapping is
-    // deferred, that doesn't show.
-    bool all = now.manifest()->has_stable_row_ids() ||
+    // An index covers other fragments than the table has if some are gone. With stable row ids, without any rows, or
+    // while remapping is deferred, that doesn't show.
+    bool all = now.manifest()->has_stable_row_ids() || now.manifest()->fragments->empty() ||
                std::ranges::count(*now.indices(), kFragmentReuseIndex, &IndexMetadata::name) > 0;
     std::vector<std::string> outdated;
     for (const IndexMetadata& index : *now.indices())

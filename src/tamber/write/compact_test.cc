@@ -408,6 +408,12 @@ TEST(Compaction, LeavesNothingOfOldValues) {
          auto rows = done(parse_batch(some, R"([{"id":50,"text":"new","tags":["new"]}])"));
          return done(merge_insert(table, rows, {.on = {"id"}, .update = true, .insert = false})).dataset;
        }},
+      {"all rows, after a merge of all texts",
+       [&](const Dataset& table) {
+         Dataset more = add(table, rows(53, 100, "new"));
+         auto texts = rows(0, 153, "new").project(std::vector<size_t>{0, 2, 3});
+         return done(delete_rows(done(merge_insert(more, texts, {.on = {"id"}, .update = true})).dataset, "true"));
+       }},
       {"dropped columns",
        [](const Dataset& table) {
          return done(drop_columns(table, std::vector<std::string>{"text", "tags"}));

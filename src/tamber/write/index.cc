@@ -375,7 +375,14 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   IndexMetadata record = record_of(dataset, *kind, std::move(name), {field->id});
   IndexFolder folder = index_folder(dataset, record.uuid);
   TRY(write_index(folder, [&](auto& context) { return kind->build(rows, request.params, folder, context); }));
-  return commit_indexes(dataset, {{std::move(record)}});
+  op::CreateIndex change{{std::move(record)}};
+  // Text searches use the first index of a column. One that has lost all rows was only kept until there is another.
+  if (kind->ranks == IndexKind::Ranks::Texts && !dataset.manifest()->fragments->empty())
+    for (const IndexMetadata& other : *dataset.indices())
+      if (kind_of(dataset, other) == &*kind && other.fields == std::vector{field->id} && other.fragment_bitmap &&
+          !other.fragment_bitmap->intersects(fragment_ids(dataset)))
+        change.removed_indices.push_back(other);
+  return commit_indexes(dataset, std::move(change));
 }
 
 Result<Dataset> drop_index(const Dataset& dataset, std::string_view name) {
