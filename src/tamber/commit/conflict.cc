@@ -45,11 +45,11 @@ constexpr std::string_view kRules[] = {
     "   .   D   N   .   F   F   R   N   .   D   .   .",  // Delete
     "   .   .   K   .   .   .   .   .   .   .   .   K",  // Overwrite
     "   .   .   N   P   Q   R   C   N   .   I   C   .",  // CreateIndex
-    "   .   E   N   S   F   F   G   N   .   E   .   .",  // Rewrite
+    "   .   E   R   S   F   F   G   R   .   E   .   .",  // Rewrite
     "   .   .   N   N   N   N   .   N   .   .   .   .",  // DataReplacement
     "   R   R   N   .   R   R   R   N   .   R   N   M",  // Merge
     "   .   .   .   .   .   .   .   .   .   .   .   .",  // Restore
-    "   .   .   N   .   .   .   .   N   .   .   .   .",  // ReserveFragments
+    "   .   .   .   .   .   .   .   .   .   .   .   .",  // ReserveFragments
     "   .   D   N   .   F   F   R   N   .   D   .   .",  // Update
     "   .   .   N   .   .   .   R   N   .   .   R   M",  // Project
     "   .   .   U   .   .   .   .   .   .   .   .   V",  // UpdateConfig

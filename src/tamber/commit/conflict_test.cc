@@ -110,6 +110,7 @@ TEST(Conflict, EveryPairOfWrites) {
       {__LINE__, compact_1, delete_in_2, "ok"},
       {__LINE__, compact_1, compact_1, "retry"},
       {__LINE__, compact_1, append, "ok"},
+      {__LINE__, compact_1, overwrite, "retry"},
 
       {__LINE__, replace_1, delete_in_1, "ok"},
       {__LINE__, replace_1, compact_3, "never"},
@@ -121,7 +122,7 @@ TEST(Conflict, EveryPairOfWrites) {
       {__LINE__, drop_1, drop_1, "retry"},
       {__LINE__, drop_1, set_metadata, "retry"},
       {__LINE__, drop_1, update_in_1, "ok"},
-      {__LINE__, reserve, overwrite, "never"},
+      {__LINE__, reserve, overwrite, "ok"},
       {__LINE__, reserve, reserve, "ok"},
       {__LINE__, restore, overwrite, "ok"},
 
