@@ -233,8 +233,14 @@ Result<Dataset> replace(const Dataset& dataset, const std::vector<op::Rewrite::G
   return new_version;
 }
 
+// Whether a version has some of these new fragments. Their ids alone don't tell, since an overwrite begins again at 0.
 bool has_any(const Dataset& dataset, const std::vector<Fragment>& fragments) {
-  return std::ranges::any_of(fragments, [&](const Fragment& one) { return dataset.fragment(one.id).has_value(); });
+  return std::ranges::any_of(fragments, [&](const Fragment& one) {
+    auto there = dataset.fragment(one.id);
+    return there && std::ranges::any_of(one.files, [&](const DataFile& file) {
+             return std::ranges::count(there->record().files, file.path, &DataFile::path) > 0;
+           });
+  });
 }
 
 // Whether each index covers all remaining old fragments of a group, or none.

@@ -546,6 +546,24 @@ TEST(Compaction, ErasesWhatOthersPublishMeanwhile) {
   EXPECT_EQ(files_with(table, "zanzibar"), 0);
 }
 
+// An overwrite begins again with id 0, and may come to one that was reserved for a compacted file.
+TEST(Compaction, LeavesNoCopyOfWhatOthersOverwrite) {
+  Dataset table = add(new_table("memory:///overwritten", secret_and(1)), secret_and(2));
+  RecordBatch row = secret_and(1).slice(0, 1);
+  CompactionOptions options;
+  bool late = false;
+  options.remap_indexes = [&](const Dataset& now, auto&, auto&, auto&) -> Result<> {
+    InsertOptions overwrite{.mode = WriteMode::Overwrite, .limits = {.max_rows = 1}};
+    if (!std::exchange(late, true)) done(insert(now, *stream_of(row.schema, {row, row, row, row}), overwrite));
+    return {};
+  };
+  table = done(compact_files(table, options)).dataset;
+  EXPECT_EQ(table.count_rows(), 4u);
+  EXPECT_EQ(table.fragments().size(), 1u);
+  done(cleanup_old_versions(table, {.older_than = 0s}));
+  EXPECT_EQ(files_with(table, "zanzibar"), 0);
+}
+
 // Others may erase every minute while an index is built for an hour.
 TEST(Compaction, ErasingWhatNobodyHasCopiedLetsOthersFinish) {
   for (bool index : {false, true}) {
