@@ -353,8 +353,13 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   std::string name = request.name.value_or(request.column + "_idx");
   if (name == kFragmentReuseIndex) return fail(kIndexError, fmt::format("The index name '{}' is reserved", name));
   if (!is_utf8(name)) return fail(kIndexError, "The name of an index must be UTF-8");
+  auto has_rows = [&](const IndexMetadata& index) {
+    return !index.fragment_bitmap || index.fragment_bitmap->intersects(fragment_ids(dataset));
+  };
   for (const IndexMetadata& other : *dataset.indices()) {
     if (other.name != name) continue;
+    // A text index whose rows are gone stays for searches, but doesn't keep its name from a new one.
+    if (!has_rows(other) && !other.fragment_bitmap->empty()) continue;
     if (other.fields != std::vector{field->id})
       return fail(kIndexError, fmt::format("Index name '{} already exists with different fields, please specify a "
                                            "different name",
@@ -379,8 +384,7 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   // Text searches use the first index of a column. One that has lost all rows was only kept until there is another.
   if (kind->ranks == IndexKind::Ranks::Texts && !dataset.manifest()->fragments->empty())
     for (const IndexMetadata& other : *dataset.indices())
-      if (kind_of(dataset, other) == &*kind && other.fields == std::vector{field->id} && other.fragment_bitmap &&
-          !other.fragment_bitmap->intersects(fragment_ids(dataset)))
+      if (kind_of(dataset, other) == &*kind && other.fields == std::vector{field->id} && !has_rows(other))
         change.removed_indices.push_back(other);
   return commit_indexes(dataset, std::move(change));
 }

@@ -101,6 +101,17 @@ TEST(TableIndex, IsReplacedAndDroppedByName) {
   EXPECT_TRUE(open_index(table, "id_idx").error().is(kIndexNotFound));
 }
 
+TEST(TableIndex, LeavesItsNameToANewOneWhenAllRowsAreGone) {
+  Dataset table = add_rows(fail(kNotFound, ""), R"([{"id":1,"p":{"x":"red"}}])");
+  IndexRequest request{.column = "p.x", .kind = "Inverted", .params = TextParams{}};
+  table = create_index(table, request).value();
+  table = add_rows(delete_rows(table, "true"), R"([{"id":2,"p":{"x":"blue"}}])");
+  table = create_index(table, request).value();
+  EXPECT_EQ(table.indices()->size(), 1u);
+  EXPECT_EQ(index_statistics(table, "p.x_idx")->indexed_rows, 1);
+  EXPECT_FALSE(create_index(table, request));
+}
+
 // Old writers left out what fragments an index covers, and of what kind it is. The next write tells by its files.
 TEST(TableIndex, LearnsWhatOldRecordsLeaveOut) {
   // On disk, where nobody else keeps the bytes that were read.
