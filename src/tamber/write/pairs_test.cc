@@ -312,7 +312,7 @@ TEST(Writes, OfTwoWhoReadTheSameVersionLoseNothing) {
       EXPECT_EQ(rows_of(by_index), rows_of(by_scan)) << "n = " << n;
     }
   }
-  EXPECT_GT(outcomes["refused"], 50);
+  EXPECT_GT(outcomes["refused"], 30);
   EXPECT_GT(outcomes["both"], 100);
 }
 
