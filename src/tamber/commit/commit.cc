@@ -679,9 +679,10 @@ Result<std::vector<op::Rewrite::Group>> remove_conflicting(const Dataset& read, 
   if (!published && !published.error().is(kRetryableCommitConflict)) return std::unexpected(published.error());
   auto changed = std::ranges::stable_partition(groups, [&](const op::Rewrite::Group& group) {
     // Some of the versions were cleaned up. Then a missing fragment may have lost its rows, or have been compacted by
-    // others, and a restored version may have rows that were not copied.
+    // others, and a restored version may have rows or columns that were not copied.
     if (!published)
       return have_same_types(group.new_fragments, *read.schema(), *newest.schema()) &&
+             std::ranges::all_of(newest.schema()->field_ids(), [&](int32_t id) { return read.schema()->field(id); }) &&
              std::ranges::all_of(group.old_fragments, [&](const Fragment& old) {
                auto now = newest.fragment(old.id);
                return now && now->record().files == old.files &&

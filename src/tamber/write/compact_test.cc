@@ -267,6 +267,16 @@ TEST(Compaction, LosesNoRowThatARestoreBroughtBack) {
   EXPECT_EQ(done(compacted.dataset.count_rows()), 191u);
 }
 
+TEST(Compaction, LosesNoColumnThatARestoreBroughtBack) {
+  Random random{std::mt19937(5)};
+  Dataset whole = add(new_table("memory:///table", random.rows(20)), random.rows(20));
+  std::string rows = lines(Scanner{whole}.stream());
+  Dataset table = done(drop_columns(whole, std::vector<std::string>{"number"}));
+  Dataset now = done(commit(table, {table.version(), op::Restore{whole.version()}}));
+  done(cleanup_old_versions(now, {.older_than = -1h}));
+  EXPECT_EQ(lines(Scanner{done(compact_files(table)).dataset}.stream()), rows);
+}
+
 // Others may drop a column, and give its field id to a new one of another type.
 TEST(Compaction, WritesNoValuesOfAnotherTypeUnderAFieldId) {
   auto columns = [](TypePtr type) { return schema({field("id", int32()), field("size", std::move(type))}); };
