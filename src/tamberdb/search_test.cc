@@ -177,6 +177,7 @@ TEST_F(Searches, OfTextsGoOnInATableThatWasIndexedWhenEmpty) {
   SearchRequest request{.columns = {{"id"}}};
   request.text_query = FtsQuery{MatchQuery{.terms = "hat"}};
   auto hats = [&] { return found(*table, request).substr(0, 8); };
+  EXPECT_FALSE(table->create_index({.column = "name", .index = FtsIndex{}, .replace = false}));
   ASSERT_TRUE(table->delete_rows("id = 2"));
   EXPECT_EQ(hats(), "id=[3,4]");
   ASSERT_TRUE(table->update("id = 1", {{"name", "'shoe'"}}));
@@ -213,6 +214,9 @@ TEST_F(Searches, OfTextsGoOnWhenManyWereReplaced) {
     EXPECT_EQ(count("shoe"), 50u);
     ASSERT_TRUE(table->optimize());
   }
+  ASSERT_TRUE(table->merge_insert(make("cap"), {.on = {"id"}, .update = true}));
+  EXPECT_FALSE(table->create_index({.column = "name", .index = BTreeIndex{}, .replace = false})) << "it is for texts";
+  EXPECT_TRUE(table->create_index({.column = "name", .index = FtsIndex{}, .replace = false}));
 }
 
 TEST_F(Searches, OfTextsGoOnWhenAllRowsChanged) {

@@ -356,15 +356,23 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   auto has_rows = [&](const IndexMetadata& index) {
     return !index.fragment_bitmap || index.fragment_bitmap->intersects(fragment_ids(dataset));
   };
+  // An upsert of some columns can take all fragments from an index's record. Then only the files tell that it had rows.
+  auto has_lost_rows = [&](const IndexMetadata& index) {
+    if (has_rows(index)) return false;
+    if (!index.fragment_bitmap->empty()) return true;
+    auto opened = open_index(dataset, index.name);
+    if (!opened || opened->kind->name != request.kind) return false;
+    auto fragments = opened->parts[0].index->fragments();
+    return fragments && !fragments->empty();
+  };
   for (const IndexMetadata& other : *dataset.indices()) {
     if (other.name != name) continue;
-    // A text index whose rows are gone stays for searches, but doesn't keep its name from a new one.
-    if (!has_rows(other) && !other.fragment_bitmap->empty()) continue;
     if (other.fields != std::vector{field->id})
       return fail(kIndexError, fmt::format("Index name '{} already exists with different fields, please specify a "
                                            "different name",
                                            name));
-    if (!request.replace)
+    // A text index whose rows are gone stays for searches, but doesn't keep its name from a new one.
+    if (!request.replace && !has_lost_rows(other))
       return fail(kIndexError, fmt::format("Index name '{} already exists, please specify a different name or use "
                                            "replace=True",
                                            name));
@@ -382,9 +390,10 @@ Result<Dataset> create_index(const Dataset& dataset, const IndexRequest& request
   TRY(write_index(folder, [&](auto& context) { return kind->build(rows, request.params, folder, context); }));
   op::CreateIndex change{{std::move(record)}};
   // Text searches use the first index of a column. One that has lost all rows was only kept until there is another.
-  if (kind->ranks == IndexKind::Ranks::Texts && !dataset.manifest()->fragments->empty())
+  if (kind->ranks == IndexKind::Ranks::Texts)
     for (const IndexMetadata& other : *dataset.indices())
-      if (kind_of(dataset, other) == &*kind && other.fields == std::vector{field->id} && !has_rows(other))
+      if (kind_of(dataset, other) == &*kind && other.fields == std::vector{field->id} && !has_rows(other) &&
+          !(other.fragment_bitmap->empty() && dataset.manifest()->fragments->empty()))
         change.removed_indices.push_back(other);
   return commit_indexes(dataset, std::move(change));
 }

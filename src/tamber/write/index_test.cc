@@ -106,10 +106,14 @@ TEST(TableIndex, LeavesItsNameToANewOneWhenAllRowsAreGone) {
   IndexRequest request{.column = "p.x", .kind = "Inverted", .params = TextParams{}};
   table = create_index(table, request).value();
   table = add_rows(delete_rows(table, "true"), R"([{"id":2,"p":{"x":"blue"}}])");
+  EXPECT_FALSE(create_index(table, {.column = "id", .name = "p.x_idx"})) << "texts could no longer be searched";
   table = create_index(table, request).value();
   EXPECT_EQ(table.indices()->size(), 1u);
   EXPECT_EQ(index_statistics(table, "p.x_idx")->indexed_rows, 1);
   EXPECT_FALSE(create_index(table, request));
+  request.name = "new";
+  table = create_index(delete_rows(table, "true").value(), request).value();
+  EXPECT_EQ(table.indices()->size(), 1u) << "searches would use the old one";
 }
 
 // Old writers left out what fragments an index covers, and of what kind it is. The next write tells by its files.
