@@ -253,6 +253,9 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
       ranking->max_edits = *query.max_edits;
       ranking->prefix = query.prefix;
     }
+    if (!complete)  // rows that came later may have a typed word that the index doesn't have
+      for (size_t i = 0; i < typed.size(); ++i)
+        if (!std::ranges::count(meant[i], typed[i].text)) meant[i].push_back(typed[i].text);
 
     std::set<std::string> tokens;
     for (const auto& word : meant) tokens.insert(word.begin(), word.end());

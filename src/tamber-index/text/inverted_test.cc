@@ -377,6 +377,10 @@ TEST(Inverted, finds_a_word_without_typos_first) {
   auto found = search(*index, {.words = "bdk", .max_edits = 1, .expansions = 2}).value();
   ASSERT_EQ(found.size(), 2);
   EXPECT_TRUE(found[0].second == 4 || found[1].second == 4);
+  // Also if only a row that came later has it.
+  auto scored =
+      index->score(TextQuery{.words = "bdm", .max_edits = 1, .expansions = 2}, TestIndex::rows_of({{9, "bdm"}}).rows);
+  EXPECT_EQ(scored.value()->execute({}).value()->next().value()->num_rows, 1);
 }
 
 // Such scores are so small that rounding matters.
