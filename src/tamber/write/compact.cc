@@ -256,9 +256,10 @@ bool fits_indexes(const Dataset& dataset, const op::Rewrite::Group& group) {
   });
 }
 
-// Removes deleted values from indexes.
+// Removes deleted values from indexes. kRetryableCommitConflict if others replaced all rows, and with them the indexes.
 Result<Dataset> erase(Dataset dataset) {
-  return write_to_newest(dataset, {}, [](const Dataset& now) -> Result<Dataset> {
+  bool are_replaced = false;
+  auto erased = write_to_newest(dataset, {}, [&](const Dataset& now) -> Result<Dataset> {
     // An index covers other fragments than the table has if some are gone. With stable row ids, without any rows, or
     // while remapping is deferred, that doesn't show.
     bool all = now.manifest()->has_stable_row_ids() || now.manifest()->fragments->empty() ||
@@ -266,8 +267,12 @@ Result<Dataset> erase(Dataset dataset) {
     std::vector<std::string> outdated;
     for (const IndexMetadata& index : *now.indices())
       if (all || index.fragment_bitmap != fragment_ids(now)) outdated.push_back(index.name);
-    return optimize_indices(now, {.num_indices_to_merge = SIZE_MAX, .index_names = std::move(outdated)});
+    auto made = optimize_indices(now, {.num_indices_to_merge = SIZE_MAX, .index_names = std::move(outdated)});
+    are_replaced = !made && made.error().is(kCommitConflict);
+    return made;
   });
+  if (are_replaced) return std::unexpected(erased.error().as(kRetryableCommitConflict));
+  return erased;
 }
 
 }  // namespace
@@ -389,9 +394,7 @@ Result<Dataset> compact_fragments(const Dataset& dataset, const CompactionOption
               "Others changed fragments that were compacted. Please retry.");
 }
 
-}  // namespace
-
-Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& given) {
+Result<Compacted> compact_once(const Dataset& dataset, const CompactionOptions& given) {
   CompactionOptions options = given;
   options.target_rows_per_fragment = std::clamp<uint64_t>(given.target_rows_per_fragment, 1, UINT32_MAX);
   CompactionMetrics metrics;
@@ -416,6 +419,13 @@ Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions&
   }));
   if (erases(options)) newest = TRY(erase(std::move(newest)));
   return Compacted{std::move(newest), metrics};
+}
+
+}  // namespace
+
+Result<Compacted> compact_files(const Dataset& dataset, const CompactionOptions& options) {
+  // An erasure begins anew if others replace all rows meanwhile: the new ones may have deleted values, too.
+  return retry_write({}, WriteOrder::None, [&] { return compact_once(dataset, options); });
 }
 
 }  // namespace tamber

@@ -9,6 +9,7 @@
 
 #include "platform/arrow/list.h"
 #include "platform/arrow/text.h"
+#include "platform/store/testing.h"
 #include "tamber-index/vector/testing.h"
 #include "tamber-table/testing.h"
 #include "tamber/commit/cleanup.h"
@@ -572,6 +573,29 @@ TEST(Compaction, LeavesNoCopyOfWhatOthersOverwrite) {
   EXPECT_EQ(table.fragments().size(), 1u);
   done(cleanup_old_versions(table, {.older_than = 0s}));
   EXPECT_EQ(files_with(table, "zanzibar"), 0);
+}
+
+// Others may overwrite the table while its indexes are written anew.
+TEST(Compaction, ErasesThoughTheIndexesAreGone) {
+  struct Store final : platform::ForwardingStore {
+    std::function<void()> meet;
+    Result<std::string> put(const StorePath& path, const Buffer& bytes, platform::IfExists if_exists) override {
+      if (meet && path.text().contains("_indices")) std::exchange(meet, nullptr)();
+      return ForwardingStore::put(path, bytes, if_exists);
+    }
+  };
+  auto client = std::make_shared<Store>();
+  RecordBatch rows = secret_and(1);
+  InsertOptions options{.open = {.store = {.client = client}}};
+  Dataset table = done(insert("custom://store/t", *stream_of(rows.schema, {rows}), options));
+  table = add(done(create_index(table, {.column = "text"})), secret_and(2));
+  client->meet = [&] {
+    done(delete_rows(done(insert(table, *stream_of(rows.schema, {rows}), {.mode = WriteMode::Overwrite})), "id < 0"));
+  };
+  table = done(compact_files(table, {.materialize_deletions_threshold = 0})).dataset;
+  EXPECT_EQ(table.count_rows(), 1u);
+  EXPECT_FALSE(table.fragments()[0].record().deletion_file) << "the deleted row is still in the file";
+  EXPECT_FALSE(client->meet);
 }
 
 // Others may erase every minute while an index is built for an hour.
