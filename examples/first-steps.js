@@ -5,22 +5,19 @@
 const { mkdtempSync, rmSync } = require('node:fs');
 const { tmpdir } = require('node:os');
 const { join } = require('node:path');
-const { Field, FixedSizeList, Float32, Table, Vector, tableFromIPC, tableToIPC, vectorFromArray } = require('apache-arrow');
-const tamber = require('..');
+const arrow = require('apache-arrow');
+const tamber = require('..');  // in your project: 'tamber'
 
 // Tables take and give Apache Arrow, so that every column keeps its type. A vector is a list of fixed size.
-const rgb = new FixedSizeList(3, new Field('item', new Float32()));
-// Lists that a search gave are vectors of Arrow. Written as they are, they would lose their values.
-const plain = (value) => (value instanceof Vector ? Array.from(value, plain) : value ?? null);
-function rows(paints) {
-  const columns = {};
-  for (const name of ['name', 'colour', 'price', 'tins'])
-    columns[name] = vectorFromArray(paints.map((paint) => plain(paint[name])), ...(name === 'colour' ? [rgb] : []));
-  return tableToIPC(new Table(columns), 'file');
-}
+const rows = require('./rows.cjs')(arrow, {
+  name: new arrow.Utf8(),
+  colour: new arrow.FixedSizeList(3, new arrow.Field('item', new arrow.Float32())),
+  price: new arrow.Float64(),
+  tins: new arrow.Int32(),
+}, 'name');
 
 async function show(title, table, query) {
-  const found = tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, ...query }, false));
+  const found = arrow.tableFromIPC(await tamber.tableSearch.call(table, { _prefilter: true, _nprobes: 20, ...query }, false));
   console.log(`\n${title}`);
   for (const { name, colour, price, tins, _distance: distance } of found) {
     const [red, green, blue] = colour;

@@ -11,7 +11,7 @@
 const { readFileSync } = require('node:fs');
 const http = require('node:http');
 const arrow = require('apache-arrow');
-const tamber = require('..');
+const tamber = require('..');  // in your project: 'tamber'
 
 // Meaning by counting words: a stand-in for a real embedding model, which you would call here.
 const dimension = 256;
@@ -26,37 +26,32 @@ async function embed(text) {
   return vector.map((value) => value / length);
 }
 
-const columns = {
+const rows = require('./rows.cjs')(arrow, {
   id: new arrow.Utf8(),
   text: new arrow.Utf8(),
   tags: new arrow.List(new arrow.Field('item', new arrow.Utf8())),
   created: new arrow.TimestampMillisecond(),
   vector: new arrow.FixedSizeList(dimension, new arrow.Field('item', new arrow.Float32())),
-};
-// Lists that a search gave are vectors of Arrow. Written as they are, they would lose their values.
-const plain = (value) => (value instanceof arrow.Vector ? Array.from(value, plain) : value ?? null);
-function rows(snippets) {
-  const data = {};
-  for (const [name, type] of Object.entries(columns))
-    data[name] = arrow.vectorFromArray(snippets.map((snippet) => plain(snippet[name])), type);
-  return arrow.tableToIPC(new arrow.Table(data), 'file');
-}
+}, 'id');
 
 // With 0 seconds, each search sees what other processes have written.
 async function openTable() {
   const database = await tamber.databaseNew(process.env.DATA ?? 'snippets', [], 0);
   // Of several processes that start at once, one creates it.
-  return tamber.tableCreate.call(database, 'snippets', rows([]), 'create')
-    .catch(() => tamber.databaseOpenTable.call(database, 'snippets'));
+  return tamber.tableCreate.call(database, 'snippets', rows([]), 'create').catch((error) => {
+    if (!error.message.endsWith('already exists')) throw error;
+    return tamber.databaseOpenTable.call(database, 'snippets');
+  });
 }
 
 async function save(table, snippets) {
   const byId = new Map();  // an id that comes twice would make two rows
-  for (const { id, text, tags = [], created } of snippets) {
+  for (const snippet of snippets) {
+    const { id, text, tags = [], created } = snippet;
     const date = new Date(created ?? Date.now());
     if (typeof id !== 'string' || typeof text !== 'string' || !Array.isArray(tags) || Number.isNaN(+date))
       throw new TypeError('a snippet has an id and a text, and may have tags and a date');
-    byId.set(id, { id, text, tags: tags.map(String), created: date, vector: await embed(text) });
+    byId.set(id, { ...snippet, tags: tags.map(String), created: date, vector: await embed(text) });
   }
   await tamber.tableMergeInsert.call(table, 'id', true, null, true, false, null, rows([...byId.values()]));
   return byId.size;
@@ -79,7 +74,7 @@ async function search(table, { text = '', tag = '', since = '' }) {
   const query = { _select: ['id', 'text', 'tags', 'created'], _limit: 20 };
   if (conditions.length) query._filter = conditions.join(' AND ');
   if (text) {
-    Object.assign(query, { _queryVector: await embed(text), _nprobes: 20, _metricType: 'cosine' });
+    Object.assign(query, { _queryVector: [...await embed(text)], _nprobes: 20, _metricType: 'cosine' });
   } else {  // the newest: a limit alone takes the first rows
     const dates = await find({ ...query, _select: ['id', 'created'], _limit: undefined });
     if (dates.numRows === 0) return [];
@@ -90,14 +85,15 @@ async function search(table, { text = '', tag = '', since = '' }) {
   const found = (await find(query)).toArray();
   if (!text) found.sort((one, other) => other.created - one.created);
   return found.map(({ id, text, tags, created }) =>
-    ({ id, text, tags: [...tags], created: new Date(created).toISOString() }));
+    ({ id, text, tags: [...(tags ?? [])], created: new Date(created).toISOString() }));
 }
 
-// Each write adds files and a version. Once a day, few large files take their place, and old versions go.
+// Each write adds files and a version. Once a day, few large files take their place, and old versions go. With
+// thousands of writes a day, see docs/running.md.
 async function tidy() {
   const table = await openTable();  // a handle of its own, because the writes of one wait for each other
   await tamber.tableCompactFiles.call(table, { targetRowsPerFragment: 50_000 });
-  const { metrics } = await tamber.tableCleanupOldVersions.call(table, 24 * 60);
+  const { metrics } = await tamber.tableCleanupOldVersions.call(table, 7 * 24 * 60);
   return metrics;
 }
 
@@ -162,7 +158,9 @@ async function serve() {
     const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
     console.log(`Search at http://localhost:${port}`);
   });
-  setInterval(() => tidy().catch(console.error), 24 * 60 * 60_000).unref();
+  const tidyNow = () => tidy().catch(console.error);
+  tidyNow();
+  setInterval(tidyNow, 24 * 60 * 60_000).unref();
 }
 
 async function main() {

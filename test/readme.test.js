@@ -5,19 +5,20 @@
 
 const assert = require('node:assert/strict');
 const { spawn, spawnSync } = require('node:child_process');
-const { existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
+const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
 const ts = require('typescript');
 const tamber = require('..');
+const makeRows = require('../examples/rows.cjs');
 const { startS3 } = require('./servers.js');
 const { temporaryDirectory } = require('./support.js');
 
 const root = path.join(__dirname, '..');
 const read = (file) => readFileSync(path.join(root, file), 'utf8');
 // The README, and the chapters in the order in which it names them.
-const pages = ['README.md', ...new Set([...read('README.md').matchAll(/\]\((docs\/[^)#]+)/g)].map(([, file]) => file))];
+const pages = ['README.md', ...new Set([...read('README.md').matchAll(/^- .*\]\((docs\/[^)#]+)/gm)].map(([, file]) => file))];
 const all = pages.map(read).join('\n');
 const blocks = (language) => [...all.matchAll(new RegExp(`^\`\`\`${language}\n(.*?)^\`\`\``, 'gms'))].map(([, code]) => code);
 
@@ -31,23 +32,31 @@ function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
     `${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}\nmain();\n`);
 }
 
-// A project of a user's own: `npm install ../tamber apache-arrow` makes these links.
+// A project of a user's own: the README's commands make these links and copy this file.
 function project(t) {
   const folder = temporaryDirectory(t);
   mkdirSync(path.join(folder, 'node_modules', '@types'), { recursive: true });
   symlinkSync(root, path.join(folder, 'node_modules', 'tamber'));
   for (const name of ['apache-arrow', '@types/node'])
     symlinkSync(path.join(root, 'node_modules', name), path.join(folder, 'node_modules', name));
+  copyFileSync(path.join(root, 'examples', 'rows.cjs'), path.join(folder, 'rows.cjs'));
   return folder;
 }
 
 test('the first program runs, also twice', (t) => {
   const folder = project(t);
   writeFileSync(path.join(folder, 'program.js'), blocks('js')[0]);
-  for (let run = 0; run < 2; ++run) {
-    const { stdout, stderr } = spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' });
+  const imports = "import * as arrow from 'apache-arrow';\nimport tamber from 'tamber';\nimport makeRows from './rows.cjs';\n";
+  writeFileSync(path.join(folder, 'program.mjs'),
+    imports + blocks('js')[0].replace(/^const (arrow|tamber) = .*\n/gm, '').replace("require('./rows.cjs')", 'makeRows'));
+  for (const file of ['program.js', 'program.js', 'program.mjs']) {
+    const { stdout, stderr } = spawnSync(process.execPath, [file], { cwd: folder, encoding: 'utf8' });
     assert.equal(stdout, 'Dune 1965\nSolaris 1961\n', stderr);
   }
+  // A table that can't be made isn't one that is missing.
+  rmSync(path.join(folder, 'data', 'books.tamber'), { recursive: true });
+  writeFileSync(path.join(folder, 'data', 'books.tamber'), '');
+  assert.match(spawnSync(process.execPath, ['program.js'], { cwd: folder, encoding: 'utf8' }).stderr, /Not a directory/);
 });
 
 test('links lead somewhere, and to each chapter', () => {
@@ -116,19 +125,18 @@ test('rows that a search gave can be written again', (t) => {
 // `columns` and `rows` of the guide.
 function guide() {
   const [, first] = blocks('js');
-  const end = first.indexOf('\n}\n', first.indexOf('function rows(')) + 3;
-  return new Function('require', `${first.slice(0, end)}return { columns, rows };`)((name) => name === 'tamber' ? tamber : require(name));
+  const [columns] = first.match(/^const columns = {.*?^};$/ms);
+  return new Function('arrow', 'makeRows', `${columns}return { columns, rows: makeRows(arrow, columns, 'id') };`)(arrow, makeRows);
 }
 
 test('the rows of the guide keep each vector as `vectorFromArray` does', async (t) => {
   const { columns, rows } = guide();
-  const full = [1, 0.5, -3], database = await tamber.databaseNew(temporaryDirectory(t), []);
-  for (const item of [new arrow.Float32(), new arrow.Float64(), new arrow.Uint8()]) {
+  const database = await tamber.databaseNew(temporaryDirectory(t), []);
+  for (const [item, full] of [[new arrow.Float32(), [1, 0.5, -3]], [new arrow.Float64(), [1, 0.5, -3]], [new arrow.Uint8(), [1, 5, 3]]]) {
     columns.vector = new arrow.FixedSizeList(3, new arrow.Field('item', item, true));
     const read = (vector) => Array.from(vector, (value) => value && [...value]);
     for (const vectors of [
-      [], [full], [full, null], [null], [full, [1, null, 2]], [full, [1]], [full, [1, 2, 3, 4]],
-      [new Float32Array(full), new Float64Array(full), Buffer.from(full), new Set(full)],
+      [], [full], [full, null], [null], [full, [1, null, 2]], [new Float32Array(full), new Float64Array(full), Buffer.from(full)],
     ]) {
       const file = rows(vectors.map((vector) => ({ vector })), ['vector']);
       const plain = vectors.map((vector) => vector && [...vector]);
@@ -144,6 +152,33 @@ test('the rows of the guide keep each vector as `vectorFromArray` does', async (
   }
 });
 
+test('the rows of the guide refuse what `apache-arrow` would change', () => {
+  const { columns, rows } = guide();
+  columns.done = new arrow.Bool();
+  columns.size = new arrow.Float64();
+  columns.big = new arrow.Int64();
+  columns.place = new arrow.Struct([new arrow.Field('floor', new arrow.Int32(), true)]);
+  columns.file = new arrow.Binary();
+  columns.hash = new arrow.FixedSizeBinary(2);
+  columns.opens = new arrow.TimeSecond();
+  columns.language = new arrow.Dictionary(new arrow.Utf8(), new arrow.Int32());
+  for (const [name, ...values] of [
+    ['id', '6f1c', 9.5, Date.now()], ['text', {}, 5], ['created', '2024', new Date(''), false], ['done', 'true', 0],
+    ['size', '5', NaN], ['big', 5], ['tags', 'ab', [1]], ['file', Buffer.from('a').toJSON()],
+    ['hash', Buffer.from('a')], ['opens', '12:30'], ['language', {}],
+    ['vector', [1, 2], new Float32Array(4), ['a', 0, 0], [NaN, 0, 0], [null, 0, 0]],
+    ['place', { floor: '2' }, '{}', [2], new Map([['floor', 2]]), Promise.resolve()],
+  ])
+    for (const value of values)
+      assert.throws(() => rows([{}, { [name]: value }], [name]), new RegExp(`^TypeError: ${name} of row 1: `), `${name}: ${value}`);
+  for (const id of [null, '']) assert.throws(() => makeRows(arrow, { id: new arrow.Utf8() }, 'id')([{ id }]), /needs its id/);
+  for (const row of [undefined, Promise.resolve({ id: 1 }), [1], '{}']) assert.throws(() => rows([row]), /each row is an object/);
+  assert.throws(() => makeRows(arrow, columns, 'key'), /has no key/);
+  assert.throws(() => rows([{ id: 1 }, { id: 2 }, { id: 1 }]), /id: 1 comes twice/);
+  const day = makeRows(arrow, { day: new arrow.DateDay() }, 'day');
+  assert.throws(() => day([{ day: new Date(0) }, { day: new Date(1) }]), /comes twice/);
+});
+
 test('an upsert of all rows with the condition of the guide misses no change, and keeps the index', async (t) => {
   const { columns, rows } = guide();
   columns.changed = columns.created;
@@ -156,19 +191,6 @@ test('an upsert of all rows with the condition of the guide misses no change, an
   await tamber.tableMergeInsert.call(table, 'id', true, condition, true, false, null, night(1));
   assert.equal(await tamber.tableCountRows.call(table, "id > 0 AND text = '1'"), 4);
   assert.equal((await tamber.tableIndexStats.call(table, 'id_idx'))?.numIndexedRows, 1);
-});
-
-test('the examples can write again what a search gave', () => {
-  for (const [file, row] of [
-    ['first-steps.js', { name: 'Coral', colour: [250, 125, 80], price: 22.5, tins: 7 }],
-    ['search-server.js', { id: 'a', text: 'b', tags: ['c', 'd'], created: new Date(), vector: Array(256).fill(0.5) }],
-  ]) {
-    const source = read(`examples/${file}`);
-    const end = source.indexOf('\n}\n', source.indexOf('function rows(')) + 3;
-    const rows = new Function('require', `${source.slice(0, end)}return rows;`)(require);
-    const found = arrow.tableFromIPC(rows([row])).toArray();
-    assert.equal(`${arrow.tableFromIPC(rows(found)).get(0)}`, `${found[0]}`, file);
-  }
 });
 
 test('a backup has the blobs', async (t) => {
@@ -201,8 +223,14 @@ test('a backup that was made while others wrote can be restored, and its last ch
   const script = ['-euo', 'pipefail', '-c', changed + backup + restore + undo];
   const { status, stderr } = spawnSync('bash', script, { cwd: folder, encoding: 'utf8' });
   assert.equal(status, 0, stderr);
-  for (const [name, count] of [['notes', 3], ['undone', 2]])
-    assert.equal(await tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, name)), count, name);
+  const count = async (name) => tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, name));
+  assert.deepEqual([await count('notes'), await count('undone')], [3, 2]);
+  // Or all versions since a time.
+  const undone = path.join(folder, 'data', 'undone.tamber', '_versions');
+  utimesSync(path.join(undone, readdirSync(undone).find((file) => file.startsWith('2'))), 0, Date.now() / 1000);
+  const [since] = read('docs/backup.md').match(/find data.* -delete/);
+  assert.equal(spawnSync('sh', ['-c', since], { cwd: folder }).status, 0);
+  assert.equal(await count('undone'), 1);
 });
 
 test('what a paint of the first example lacks is null', (t) => {
