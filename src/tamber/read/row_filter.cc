@@ -4,6 +4,7 @@
 #include "platform/arrow/compute.h"
 #include "platform/base/memory_limits.h"
 #include "platform/engine/filter.h"
+#include "platform/runtime/parallel.h"
 #include "tamber-core/projection.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/read/scan.h"
@@ -16,6 +17,9 @@ constexpr size_t kFew = 8;
 
 // A separate read costs as much as reading this many unwanted bytes.
 constexpr uint64_t kReadCost = 4096;
+
+// The bytes that one thread tests, when several share the rows of a batch.
+constexpr size_t kGrainBytes = 256 << 10;
 
 ArrowSchemaPtr with_row_columns(const Schema& columns, bool row_id, bool row_address) {
   auto fields = columns.to_arrow()->fields;
@@ -89,8 +93,20 @@ Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, Fragmen
 }
 
 Result<RecordBatch> RowFilter::find_in(const RecordBatch& batch) const {
-  Bitmap keep = TRY(select(*condition_, TRY(project(batch, *tested_))));
-  RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), keep));
+  // A batch of small fragments can have megabytes of texts. With a dictionary, each part would test all its entries.
+  const RecordBatch tested = TRY(project(batch, *tested_));
+  const bool as_one = std::ranges::any_of(tested.columns, [](const ArrayPtr& column) { return !!column->dictionary; });
+  const size_t bytes = as_one ? 0 : least_size(tested);
+  const size_t grain = kGrainBytes * tested.num_rows / std::max<size_t>(bytes, 1) + 1;
+  std::vector<Bitmap> parts(tested.num_rows / grain + 1);
+  TRY(parallel_for(parts.size(), 1, [&](size_t begin, size_t end) -> Result<> {
+    for (size_t i = begin; i < end; ++i)
+      parts[i] = TRY(select(*condition_, tested.slice(i * grain, std::min(grain, tested.num_rows - i * grain))));
+    return {};
+  }));
+  BitmapBuilder keep(tested.num_rows);
+  for (const Bitmap& part : parts) keep.append(part);
+  RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), std::move(keep).finish()));
   return RecordBatch{schema_, matching_rows.num_rows, std::move(matching_rows.columns)};
 }
 
