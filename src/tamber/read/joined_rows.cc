@@ -86,18 +86,27 @@ JoinedReader::JoinedReader(const Dataset& dataset, Schema projection, FragmentRe
   uint64_t width = 0;
   for (const Field* field : projection_.all_fields()) width += byte_width(*field->type()).value_or(sizeof(int32_t));
   max_rows_ = std::min(batch_rows / kJoinedFragments, bytes / std::max<uint64_t>(width, 1));
+  // Vectors are most of many files. On disks, they cost nothing if they aren't read. But a first scan is faster if it
+  // reads such files side by side, and so is a filter that tests the entries of their dictionaries.
+  auto is_dictionary = [](const Field* field) { return field->type_id() == TypeId::Dictionary; };
+  if (dataset.store()->traits().remote || !repeats_) return;
+  if (std::ranges::any_of(projection_.all_fields(), is_dictionary)) return;
+  for (const Field& field : dataset.schema()->fields)
+    if (field.type_id() == TypeId::FixedSizeList && !projection_.field(field.name))
+      unread_ += byte_width(*field.type()).value_or(0);
 }
 
 bool JoinedReader::is_small(const FileFragment& fragment) const {
   const Fragment& record = fragment.record();
   if (!fragment.recorded_rows() || *record.physical_rows > max_rows_) return false;
-  uint64_t left = max_bytes_;
+  uint64_t bytes = 0;
   for (const DataFile& file : record.files) {
-    uint64_t bytes = file.size.get().value_or(UINT64_MAX);
-    if (bytes > left) return false;
-    left -= bytes;
+    if (!file.size.get()) return false;
+    bytes += *file.size.get();
   }
-  return true;
+  // Null vectors take up no space. So a smaller file may have long texts instead.
+  const uint64_t vectors = *record.physical_rows * unread_;
+  return bytes - (bytes < vectors ? 0 : vectors) <= max_bytes_;
 }
 
 size_t JoinedReader::count_joinable(std::span<const FileFragment> fragments) const {

@@ -28,6 +28,7 @@ class JoinedReader {
   std::chrono::seconds trusted_;   // for how long files aren't looked at again
   bool repeats_;                   // whether the cache remembers a read of these columns
   uint64_t max_rows_, max_bytes_;  // of a fragment
+  uint64_t unread_ = 0;            // bytes of each row's vectors that aren't read
   ArrowSchemaPtr columns_;
   std::string key_;
 };
