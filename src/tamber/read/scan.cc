@@ -266,6 +266,7 @@ class ScanTasks final : public BatchTasks {
       JoinedReader reader(dataset_, columns, read, options_.batch_size.value_or(65'536));
       joined_ = std::make_shared<const Joined>(std::move(reader), schema_, options_, filter_, context_);
     }
+    TRY(match_cached_columns());
     opening_.emplace(ahead_, [this]() -> Result<std::optional<Task<OpenPart>>> {
       if (at_ == parts_.size()) return std::nullopt;
       const Part& part = parts_[at_];
@@ -291,6 +292,38 @@ class ScanTasks final : public BatchTasks {
     return {};
   }
 
+  // Late materialization for fragments that only columns like vectors make large, which the filter doesn't read: the
+  // cache has the filter's columns, so only fragments with matching rows are opened.
+  Result<> match_cached_columns() {
+    constexpr ptrdiff_t kMany = 16;
+    if (!joined_ || !filter_ || options_.keep_deleted || options_.limit < UINT64_MAX) return {};
+    if (dataset_.store()->traits().remote) return {};
+    auto is_large = [&](const Part& part) { return is_whole(part) && !joined_->reader.is_small(part.fragment); };
+    if (std::ranges::count_if(parts_, is_large) < kMany) return {};
+    ScanOptions scan{.projection = std::make_shared<const Schema>(), .with_row_address = true, .use_indexes = false};
+    auto filter = TRY(RowFilter::make(*dataset_.schema(), filter_->condition(), scan.projection, false, true));
+    if (filter->columns().field_ids() == filter_->columns().field_ids()) return {};
+    JoinedReader reader(dataset_, filter->columns(), {.with_row_id = filter->with_row_id(), .with_row_address = true});
+    auto is_cached = [&](const Part& part) { return is_large(part) && reader.is_small(part.fragment); };
+    auto cached = std::make_shared<std::vector<Fragment>>();
+    for (const Part& part : parts_)
+      if (is_cached(part)) cached->push_back(part.fragment.record());
+    if (cached->empty()) return {};
+    scan.fragments = std::move(cached);
+    auto matches = collect_rows(*TRY(scan_where(dataset_, std::move(scan), filter_->condition())), context_);
+    if (!matches) return {};  // the scan fails, too, or reads damaged files anew
+    matches_ = *std::move(matches);
+    std::erase_if(parts_, [&](Part& part) {
+      if (!is_cached(part)) return false;
+      const FragmentRows* rows = matches_.find(static_cast<uint32_t>(part.fragment.id()));
+      const bool all = rows && rows->rows.size() == part.fragment.record().physical_rows;
+      part.found = all ? nullptr : rows;
+      part.exact = true;
+      return !rows;
+    });
+    return {};
+  }
+
   ArrowSchemaPtr schema_;
   Dataset dataset_;
   ScanOptions options_;
@@ -298,6 +331,7 @@ class ScanTasks final : public BatchTasks {
   TaskContext context_;
   std::optional<ScanScheduler> scheduler_;
   std::vector<Part> parts_;
+  RowIdTreeMap matches_;  // of match_cached_columns()
   size_t at_ = 0;
   size_t ahead_ = kFragmentsAhead.value_or(fragments_ahead(dataset_.store()->traits()));
   std::optional<LookAhead<OpenPart>> opening_;
@@ -365,6 +399,15 @@ uint32_t rows_of_batch(const Schema& schema, bool remote) {
   RowWidth width = row_width(schema);
   uint64_t rows = (1 << 20) / std::max<uint64_t>(remote ? width.widest : width.sum, 1);
   return static_cast<uint32_t>(std::clamp<uint64_t>(rows, 1024, remote ? 131'072 : 65'536));
+}
+
+// A list of them all would be in new memory, whose page faults take longer than all else.
+Result<RowIdTreeMap> collect_rows(const PlanNode& plan, const TaskContext& context) {
+  size_t column = *plan.schema()->index_of(kRowAddress);
+  auto stream = TRY(plan.execute(context));
+  RowIdTreeMap rows;
+  while (auto batch = TRY(stream->next())) rows |= RowIdTreeMap(batch->column<uint64_t>(column));
+  return rows;
 }
 
 void count_reads(Counters* counters, const ScanScheduler& scheduler) {

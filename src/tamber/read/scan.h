@@ -40,6 +40,9 @@ PlanNodePtr scan_fragments(const Dataset& dataset, ScanOptions options);
 // rows.
 Result<PlanNodePtr> scan_where(const Dataset& dataset, ScanOptions options, const ExpressionPtr& condition);
 
+// The rows whose addresses a plan returns in _rowaddr.
+Result<RowIdTreeMap> collect_rows(const PlanNode& plan, const TaskContext& context);
+
 // Adds what a scheduler has read to the metrics, which may be null.
 void count_reads(Counters* counters, const ScanScheduler& scheduler);
 

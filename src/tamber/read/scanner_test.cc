@@ -291,6 +291,35 @@ TEST(Scanner, KeepsSmallFragmentsOnBothSidesOfALargeOne) {
   EXPECT_EQ(read({*table}).bytes, 2 * large);
 }
 
+// Vectors make files large, but what a search reads beside them stays in the cache.
+TEST(Scanner, KeepsRowsBesideVectors) {
+  constexpr size_t kFiles = 20, kEach = 100, kDimension = 500;
+  std::vector<int32_t> ids(kFiles * kEach);
+  std::iota(ids.begin(), ids.end(), 0);
+  auto vector = fixed_size_list(item_field(float32()), kDimension);
+  std::vector<float> items(ids.size() * kDimension, 1);
+  RecordBatch rows{schema({field("id", int32()), field("vector", vector)}),
+                   ids.size(),
+                   {make_fixed(int32(), ids), make_fixed_list(vector, ids.size(), make_fixed(float32(), items))}};
+  InsertOptions options{.limits = {.max_rows = kEach}};
+  Dataset table = insert("memory:///vectors", *stream_of(rows.schema, {rows}), options).value();
+  for (int i = 0; i < 3; ++i) read({table, {{"id"}}});
+  EXPECT_EQ(read({table, {{"id"}}}).bytes, 0u);
+
+  // With the vectors, a filter reads only the files that have matching rows.
+  for (const char* filter : {"id = 150", "id IN (150, 151, 1999)", "id < 0"}) {
+    Scanner some{table, std::nullopt, filter};
+    auto [expected, bytes] = read(some);
+    for (int i = 0; i < 2; ++i) read(some);
+    EXPECT_EQ(read(some).rows, expected);
+    EXPECT_LE(read(some).bytes, 2 * kEach * kDimension * sizeof(float)) << filter;
+  }
+  table = delete_rows(table, "id < 150").value();
+  Scanner deleted{table, std::nullopt, "id IN (149, 150)"};
+  deleted.with_row_id = deleted.include_deleted_rows = true;
+  EXPECT_TRUE(read(deleted).rows.contains(R"("id":149)"));
+}
+
 // The first writers didn't name themselves, and counted wrongly.
 TEST(Scanner, CountsRowsOfSmallFragmentsItself) {
   auto columns = schema({field("id", int32())});

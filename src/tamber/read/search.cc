@@ -8,19 +8,10 @@
 #include "tamber-core/projection.h"
 #include "tamber-linalg/nearest.h"
 #include "tamber-linalg/vector_column.h"
+#include "tamber/read/scan.h"
 
 namespace tamber {
 namespace {
-
-// The rows whose addresses the plan returns. A list of them all would be in new memory, whose page faults take longer
-// than all else.
-Result<RowIdTreeMap> collect_rows(const PlanNode& plan, const TaskContext& context) {
-  size_t column = *plan.schema()->index_of(kRowAddress);
-  auto stream = TRY(plan.execute(context));
-  RowIdTreeMap rows;
-  while (auto batch = TRY(stream->next())) rows |= RowIdTreeMap(batch->column<uint64_t>(column));
-  return rows;
-}
 
 // Searches all parts of an index, and more partitions of them as long as there are too few rows.
 class RankStream final : public BatchStream {
