@@ -230,24 +230,29 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     ranking->statistics = statistics_;
     ranking->all = query.all || query.slop;
     ranking->slop = query.slop.value_or(0);
-    std::vector<Token> typed;
-    bool with_typos = query.max_edits.value_or(0) > 0 && !query.slop;
-    if (with_typos)
-      split_words(query.words, [&](std::string_view word, uint32_t at) { typed.push_back({std::string(word), at}); });
-    else
-      typed = TRY(Tokenizer::make(params())).tokens(query.words);
+    const std::vector<Token> typed = TRY(Tokenizer::make(params())).tokens(query.words);
+    const bool with_typos = query.max_edits.value_or(0) > 0 && !query.slop;
 
+    const uint64_t room = std::clamp<uint64_t>(query.expansions, 1, UINT32_MAX);
     std::vector<std::vector<std::string>> meant;
+    size_t longest = 0;
     bool complete = true;
-    uint64_t room = query.expansions;
     for (const auto& word : typed) {
-      if (!with_typos) {
-        meant.push_back({word.text});
-        continue;
-      }
-      meant.push_back(similar(word.text, query, std::max<uint64_t>(room, 1), complete));
-      room -= std::min<uint64_t>(room, meant.back().size());
+      meant.push_back(with_typos ? similar(word.text, query, room, complete) : std::vector{word.text});
+      longest = std::max(longest, meant.back().size());
     }
+    // If there are too many tokens, the longest lists lose their last ones. Each word keeps its nearest token.
+    std::set<std::string> tokens;
+    for (size_t i = 0; i < longest; ++i)
+      for (auto& word : meant) {
+        if (i >= word.size()) continue;
+        if (i == 0 || tokens.size() < room || tokens.contains(word[i])) {
+          tokens.insert(word[i]);
+        } else {
+          word.resize(i);
+          complete = false;
+        }
+      }
     if (with_typos && complete) {
       for (const auto& word : typed) ranking->fuzzy_words.push_back(word.text);
       ranking->max_edits = *query.max_edits;
@@ -255,10 +260,11 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     }
     if (!complete)  // rows that came later may have a typed word that the index doesn't have
       for (size_t i = 0; i < typed.size(); ++i)
-        if (!std::ranges::count(meant[i], typed[i].text)) meant[i].push_back(typed[i].text);
+        if (!std::ranges::count(meant[i], typed[i].text)) {
+          meant[i].push_back(typed[i].text);
+          tokens.insert(typed[i].text);
+        }
 
-    std::set<std::string> tokens;
-    for (const auto& word : meant) tokens.insert(word.begin(), word.end());
     for (const auto& token : tokens) {
       uint64_t documents = 0;
       for (const auto& partition : partitions_)
@@ -279,27 +285,27 @@ class InvertedIndex final : public Index, public std::enable_shared_from_this<In
     return ranking;
   }
 
-  // Fuzzy expansion: up to `most` tokens within the edit distance of a word. The word itself comes first if it is a
-  // token. Clears `complete` if there are more.
+  // Fuzzy expansion: up to `most` tokens within the edit distance of a word, the word itself and the nearest first.
+  // Clears `complete` if there are more.
   std::vector<std::string> similar(const std::string& word, const TextQuery& query, uint64_t most,
                                    bool& complete) const {
-    std::set<std::string> similar_tokens;
-    bool exact = false;
-    for (const auto& partition : partitions_) {
-      exact |= partition->tokens().find(word).has_value();
-      FuzzyMatcher matcher(word, *query.max_edits, query.prefix);
-      for (size_t place : matcher.find(partition->tokens(), most + 1))
-        similar_tokens.emplace(partition->tokens()[place]);
-    }
-    similar_tokens.erase(word);
     std::vector<std::string> result;
-    if (exact) result.push_back(word);
-    for (const auto& token : similar_tokens) {
-      if (result.size() == most) {
-        complete = false;
-        break;
+    std::set<std::string> known;
+    for (uint32_t max_edits : std::set<uint32_t>{0, 1, std::min(2u, *query.max_edits), *query.max_edits}) {
+      std::set<std::string> similar_tokens;
+      for (const auto& partition : partitions_) {
+        FuzzyMatcher matcher(word, max_edits, query.prefix);
+        for (size_t place : matcher.find(partition->tokens(), most + 1))
+          similar_tokens.emplace(partition->tokens()[place]);
       }
-      result.push_back(token);
+      for (const auto& token : similar_tokens) {
+        if (!known.insert(token).second) continue;
+        if (result.size() == most) {
+          complete = false;
+          return result;
+        }
+        result.push_back(token);
+      }
     }
     return result;
   }

@@ -53,12 +53,8 @@ struct PlainSearch {
   }
 
   std::map<uint64_t, double> scores(const TextQuery& query) const {
-    std::vector<Token> words;
-    size_t max_edits = query.max_edits.value_or(0);
-    if (max_edits)
-      split_words(query.words, [&](std::string_view word, uint32_t at) { words.push_back({std::string(word), at}); });
-    else
-      words = Tokenizer::make({})->tokens(query.words);
+    const std::vector<Token> words = Tokenizer::make({})->tokens(query.words);
+    const size_t max_edits = query.max_edits.value_or(0);
     auto is = [&](const Token& word, const std::string& token) {
       return !token.empty() && similar(word.text, token, max_edits);
     };
@@ -381,6 +377,29 @@ TEST(Inverted, finds_a_word_without_typos_first) {
   auto scored =
       index->score(TextQuery{.words = "bdm", .max_edits = 1, .expansions = 2}, TestIndex::rows_of({{9, "bdm"}}).rows);
   EXPECT_EQ(scored.value()->execute({}).value()->next().value()->num_rows, 1);
+  // Without it the nearest word is found first, and the other words of a query leave room for it.
+  found = search(*index, {.words = "bdm abdk", .max_edits = 2, .expansions = 2}).value();
+  ASSERT_EQ(found.size(), 2);
+  EXPECT_TRUE(found[0].second == 4 || found[1].second == 4);
+  EXPECT_EQ(search(*index, {.words = "bdm", .max_edits = 1, .expansions = UINT64_MAX})->size(), 5);
+  EXPECT_EQ(search(*index, {.words = "fmk", .max_edits = 3, .expansions = 1})->at(0).second, 4);
+}
+
+// The limit counts each token once, whichever words of the query mean it.
+TEST(Inverted, finds_all_similar_words_that_fit_into_the_limit) {
+  Texts texts;
+  for (std::string word : {"bdb", "bdc", "bdf", "bdg", "bdk"}) texts.emplace_back(texts.size(), word);
+  auto index = TestIndex().build(TestIndex::rows_of(texts)).value();
+  for (const auto& [words, all] : {std::pair("bdm abdk", false), {"abdk bdm", false}, {"bdm bdm", true}}) {
+    TextQuery query{.words = words, .all = all, .max_edits = 1, .expansions = 5};
+    EXPECT_EQ(search(*index, query)->size(), 5) << words;
+    // Then similar words that are new to the index are found, too.
+    auto scored = index->score(query, TestIndex::rows_of({{9, "bdl"}}).rows).value()->execute({}).value();
+    auto batch = scored->next().value();
+    EXPECT_TRUE(batch && batch->num_rows == 1) << words;
+    query.expansions = 4;
+    EXPECT_EQ(search(*index, query)->size(), 4) << words;
+  }
 }
 
 // Such scores are so small that rounding matters.

@@ -13,13 +13,13 @@ struct MatchQuery {
   std::optional<std::string> column = {};  // default: every column with a full-text index
   std::string terms;
   float boost = 1;               // factor for the scores
-  uint32_t fuzziness = 0;        // maximum edit distance of each word
+  uint32_t fuzziness = 0;        // maximum edit distance of each word, as the index has it: its stem
   uint64_t max_expansions = 50;  // limit of the indexed words that fuzzy matching considers, for all terms together
   bool all = false;              // AND: every word must occur. Otherwise OR
   uint32_t prefix_length = 0;    // bytes at the start of a word that must match exactly
 };
 
-// Matches words one after the other, each at most `slop` positions later than in the query.
+// Matches words one after the other, with at most `slop` more words between two of them than in the query.
 struct PhraseQuery {
   std::optional<std::string> column = {};
   std::string terms;

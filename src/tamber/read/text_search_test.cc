@@ -70,7 +70,7 @@ TEST(TextSearch, puts_queries_together) {
   EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "red", .boost = -2}}, "", 1), "1 ");
   EXPECT_EQ(search(table, phrase("red apple")), "1 ");
   EXPECT_EQ(search(table, phrase("apple red tree")), "");
-  EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "aple", .fuzziness = 1}}), "");  // the index has stems
+  EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "APPLES", .fuzziness = 1}}), "1 2 ");
   EXPECT_EQ(search(table, {MatchQuery{.column = "body", .terms = "gren", .fuzziness = 1}}), "2 ");
 
   auto share = [](FtsQuery query) { return std::make_shared<const FtsQuery>(std::move(query)); };
