@@ -17,6 +17,8 @@ namespace {
 constexpr std::string_view kFilterStatement = "SELECT 1 FROM t WHERE ";
 constexpr std::string_view kValueStatement = "SELECT ";
 
+constexpr ErrorKind kInvalidSql{"InvalidSql", "{message}", ErrorDomain::Engine, &sql::kSyntaxError};
+
 bool is_one_of(const sql::SqlToken& token, std::initializer_list<std::string_view> words) {
   return token.kind == sql::SqlToken::Kind::Word &&
          std::ranges::any_of(words, [&](auto word) { return equal_ignoring_case(token.text, word); });
@@ -30,8 +32,8 @@ Result<> check_rest(const sql::Parsed& parsed, std::string_view text, TrailingTe
     return fail(kInvalidInput, "JSON access is not supported");
   auto ignored = text.substr(rest.begin);
   if (trailing == TrailingText::Refuse)
-    return fail(kIo, fmt::format("sql parser error: Expected: end of expression, found: {} {}",
-                                 text.substr(rest.begin, rest.end - rest.begin), parsed.rest_position));
+    return fail(sql::kSyntaxError, fmt::format("Expected: end of expression, found: {} {}",
+                                               text.substr(rest.begin, rest.end - rest.begin), parsed.rest_position));
   log_warning(log_target::kQueryPlanner, "Only the beginning of '{}' is an expression; ignoring '{}'", text, ignored);
   return {};
 }
@@ -69,7 +71,7 @@ Planner::Planner(ArrowSchemaPtr schema)
 
 Result<ExpressionPtr> Planner::parse_filter(std::string_view text, TrailingText trailing) const {
   auto parsed = TRY(sql::parse_expression(text, kFilterStatement.size()));
-  if (joins_queries(parsed.rest)) return fail(kIo, fmt::format("Filter is not valid: {}", text));
+  if (joins_queries(parsed.rest)) return fail(kInvalidSql, fmt::format("Filter is not valid: {}", text));
   TRY(check_rest(parsed, text, trailing));
   auto filter = TRY(coerce_literals(TRY(translate(parsed.tree, now_)), *schema_));
   if (tests_only_texts(filter))
@@ -87,7 +89,7 @@ Result<ExpressionPtr> Planner::parse_expression(std::string_view text, TrailingT
                   (rest.kind == sql::SqlToken::Kind::Word &&
                    !is_one_of(rest, {"FROM", "WHERE", "GROUP", "HAVING", "ORDER", "LIMIT", "OFFSET", "FETCH"}));
   if (parsed.tree.kind == sql::Node::Kind::Wildcard || is_named)
-    return fail(kIo, fmt::format("Expression is not valid: {}", text));
+    return fail(kInvalidSql, fmt::format("Expression is not valid: {}", text));
   TRY(check_rest(parsed, text, trailing));
   return coerce_literals(TRY(translate(parsed.tree, now_)), *schema_);
 }

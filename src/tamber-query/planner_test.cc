@@ -4,6 +4,7 @@
 
 #include "platform/arrow/text.h"
 #include "platform/runtime/task.h"
+#include "platform/sql/token.h"
 #include "tamber-query/error.h"
 #include "tamber-query/literal.h"
 
@@ -251,7 +252,7 @@ TEST(Planner, TranslatesValues) {
     EXPECT_TRUE(library_error(planner.parse_expression(text, TrailingText::Ignore).error())
                     .display()
                     .starts_with(std::string("TamberError(IO): Expression is not valid: ") + text));
-  EXPECT_TRUE(planner.parse_expression("a, b", TrailingText::Refuse).error().is(kIo));
+  EXPECT_TRUE(planner.parse_expression("a, b", TrailingText::Refuse).error().is(sql::kSyntaxError));
   EXPECT_EQ((*planner.parse_filter("n = 1 y = 2", TrailingText::Ignore))->display(), "n = Int32(1)");
 }
 

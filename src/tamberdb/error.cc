@@ -16,10 +16,9 @@ bool is_any(const Error& error, std::initializer_list<const ErrorKind*> kinds) {
 
 const ErrorKind& kind_of(const Error& error) {
   if (is_any(error, {&tamber::kInvalidInput, &kSchemaError, &kSchemaMismatch, &tamber::kNotSupported, &kIndexError,
-                     &kInvalidRef, &kArrowError}))
+                     &kInvalidRef, &kRefConflict, &kArrowError}))
     return kInvalidRequest;
-  if (is_any(error,
-             {&kCommitConflict, &kRetryableCommitConflict, &kTooMuchWriteContention, &kRefConflict, &kVersionConflict}))
+  if (is_any(error, {&kCommitConflict, &kRetryableCommitConflict, &kTooMuchWriteContention, &kVersionConflict}))
     return kConflict;
   if (is_any(error, {&kDatasetNotFound, &kIndexNotFound, &kRefNotFound, &kVersionNotFound, &tamber::kNotFound}))
     return kNotFound;

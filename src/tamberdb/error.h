@@ -24,7 +24,7 @@ inline constexpr ErrorKind kNotSupported{"NotSupported", "TamberDBError: not sup
 
 // Errors of the table format. Their messages have the same prefix.
 //
-// A missing column, invalid SQL, a value that doesn't fit its column, an index that can't be built.
+// A missing column, invalid SQL, a value that doesn't fit its column, an index that can't be built, a tag that exists.
 inline constexpr ErrorKind kInvalidRequest{"InvalidRequest", "tamber error: {message}", ErrorDomain::Database};
 // A concurrent writer changed the same rows or columns. Retry the call.
 inline constexpr ErrorKind kConflict{"Conflict", "tamber error: {message}", ErrorDomain::Database};
@@ -38,7 +38,7 @@ inline constexpr ErrorKind kCorruptFile{"CorruptFile", "tamber error: {message}"
 inline constexpr ErrorKind kResultTooLarge{"ResultTooLarge", "tamber error: {message}", ErrorDomain::Database};
 // A search took longer than its `timeout`.
 inline constexpr ErrorKind kQueryTimeout{"QueryTimeout", "tamber error: {message}", ErrorDomain::Database};
-// All other errors: disk, network, memory.
+// All other errors: disk, network, memory, cancelled calls.
 inline constexpr ErrorKind kTamber{"Tamber", "tamber error: {message}", ErrorDomain::Database};
 
 // Converts an error of a lower layer to one of these kinds.

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/arrow/text.h"
+#include "platform/sql/token.h"
 #include "tamber-table/deletion_file.h"
 #include "tamber/commit/commit.h"
 #include "tamber/read/scanner.h"
@@ -130,7 +131,7 @@ TEST_F(Fragments, DeleteByCondition) {
   EXPECT_EQ(rest.count_rows().value(), 3u);
   EXPECT_TRUE(delete_rows(table, "id < 5").error().is(kRetryableCommitConflict));
 
-  EXPECT_TRUE(delete_rows(rest, "id = 1 adn s = 'x'").error().is(kIo));
+  EXPECT_TRUE(delete_rows(rest, "id = 1 adn s = 'x'").error().is(sql::kSyntaxError));
   EXPECT_FALSE(delete_rows(rest, "nothing = 1"));
   EXPECT_EQ(delete_rows(rest, "s IS NULL").value().version(), rest.version() + 1);
   EXPECT_EQ(delete_rows(rest, "false").value().count_rows().value(), 3u);
