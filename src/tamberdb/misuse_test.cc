@@ -155,6 +155,8 @@ TEST_F(Misuse, RowsThatDontFitTogetherAreRefused) {
       {"no column", [&] { return column(0, nullptr); }},
       {"a short column", [&] { return column(0, make_fixed(int32(), std::vector{1})); }},
       {"narrow values", [&] { return column(0, make_fixed(int32(), std::vector<int8_t>(2))); }},
+      {"wide values", [&] { return column(0, make_fixed(int32(), std::vector<int64_t>(2))); }},
+      {"floats as integers", [&] { return column(0, make_fixed(int32(), std::vector<float>(2))); }},
       {"short validity",
        [&] {
          return column(0, make_fixed(int32(), std::vector{1, 2}, std::move(one).finish()));
@@ -224,6 +226,8 @@ TEST_F(Misuse, RequestsThatMakeNoSenseAreInvalid) {
   expect_invalid(table_->delete_rows("id = = 1"));
   expect_invalid(table_->update("id = = 1", {{"id", "1"}}));
   expect_invalid(table_->update({}, {{"id", "1 +"}}));
+  expect_invalid(table_->update({}, {{"name", "new text"}}));
+  expect_invalid(table_->delete_rows("id = 1 name"));
   expect_invalid(table_->add_columns({{"new", "1 +"}}));
   expect_invalid(table_->merge_insert(rows_, {.on = {"id"}, .remove = true, .remove_if = "id = = 1"}));
   expect_invalid(table_->take_rows({0}, {.computed_columns = {{"new", "1 +"}}}));

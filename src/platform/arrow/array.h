@@ -75,9 +75,14 @@ Bitmap logical_validity(const Array& array);
 
 // Constructors. They don't validate the parts; use check() for parts from outside.
 ArrayPtr make_fixed(TypePtr type, size_t length, Buffer values, Bitmap validity = {});
+// Doubles aren't converted for a column of floats, nor integers: check() refuses such an array, as it has no values.
 template <class T>
 ArrayPtr make_fixed(TypePtr type, std::vector<T> values, Bitmap validity = {}) {
   size_t length = values.size();
+  const bool fits = !type || (byte_width(*type) == sizeof(T) &&
+                              (std::is_floating_point_v<T> == is_floating(type->id) || sizeof(T) == 2 ||  // a Float16
+                               type->id == TypeId::FixedSizeBinary));
+  if (!fits) values.clear();
   return make_fixed(std::move(type), length, Buffer::adopt(std::move(values)), std::move(validity));
 }
 ArrayPtr make_boolean(Bitmap values, Bitmap validity = {});

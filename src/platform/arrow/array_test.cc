@@ -99,5 +99,14 @@ TEST(Array, DamageIsFound) {
   EXPECT_FALSE(check(*make_fixed(int64(), 3, Buffer::adopt(std::vector<int32_t>(4))), true)) << "too short";
 }
 
+TEST(Array, ValuesOfAnotherTypeAreDamage) {
+  std::vector<double> doubles = {1, 2};
+  for (const auto& type : {TypePtr(), float32(), int64(), fixed_size_binary(4)})
+    EXPECT_FALSE(check(*make_fixed(type, doubles), true)) << (type ? type->display() : "no type");
+  auto bytes = make_fixed(fixed_size_binary(8), doubles);
+  ASSERT_TRUE(check(*bytes, true));
+  EXPECT_EQ(bytes->text(1), std::string_view("\0\0\0\0\0\0\0@", 8));
+}
+
 }  // namespace
 }  // namespace tamber::platform
