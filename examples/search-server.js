@@ -17,7 +17,7 @@ const tamber = require('..');  // in your project: 'tamber'
 const dimension = 256;
 async function embed(text) {
   const vector = new Array(dimension).fill(0);
-  for (const word of text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []) {
+  for (const word of text.toLowerCase().match(/[\p{L}\p{N}]+|\p{S}/gu) ?? []) {
     let hash = 0;
     for (const letter of word.slice(0, 5)) hash = (hash * 31 + letter.codePointAt(0)) % 1_000_003;
     vector[hash % dimension] += 1;
@@ -88,12 +88,12 @@ async function search(table, { text = '', tag = '', since = '' }) {
     ({ id, text, tags: [...(tags ?? [])], created: new Date(created).toISOString() }));
 }
 
-// Each write adds files and a version. Once a day, few large files take their place, and old versions go. With
+// Each write adds files and a version. Once a day, old versions go, and few large files take the place of the others. With
 // thousands of writes a day, see docs/running.md.
 async function tidy() {
   const table = await openTable();  // a handle of its own, because the writes of one wait for each other
-  await tamber.tableCompactFiles.call(table, { targetRowsPerFragment: 50_000 });
   const { metrics } = await tamber.tableCleanupOldVersions.call(table, 7 * 24 * 60);
+  await tamber.tableCompactFiles.call(table, { targetRowsPerFragment: 50_000 });
   return metrics;
 }
 

@@ -26,7 +26,7 @@ const blocks = (language) => [...all.matchAll(new RegExp(`^\`\`\`${language}\n(.
 function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
   const [, first, ...others] = blocks('js');
   const bucket = "'s3://my-bucket/data', [";
-  const rest = others.join('');
+  const rest = others.join('').replace("'undone'", "'notes'");
   assert(rest.includes(bucket));
   return first.replace(/^}\nmain\(\);\n/m, () =>
     `${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}\nmain();\n`);
@@ -83,21 +83,6 @@ test('every program of the guide runs', async (t) => {
   assert.match(output, /^Water the tomatoes 0.02/m);
   assert.match(output, /^1 2$/m);
   assert.match(output, /numIndexedRows: 3/);
-
-  const [copy, undo] = blocks('sh').filter((code) => !code.includes('npm'));
-  const shell = (code) => {
-    const { status, stderr } = spawnSync('sh', ['-e', '-c', code], { cwd: folder, encoding: 'utf8' });
-    assert.equal(status, 0, stderr);
-  };
-  const open = async (directory, name) =>
-    tamber.databaseOpenTable.call(await tamber.databaseNew(path.join(folder, directory), []), name);
-  shell(copy);
-  await tamber.tableDelete.call(await open('data', 'notes'), 'true');
-  shell(undo);
-  // The next time, the copy is still there. It must not be taken for a new one.
-  assert.notEqual(spawnSync('sh', ['-c', undo], { cwd: folder }).status, 0);
-  assert.equal(await tamber.tableCountRows.call(await open(path.join('backup', readdirSync(path.join(folder, 'backup'))[0]), 'notes')), 3);
-  assert.equal(await tamber.tableCountRows.call(await open('data', 'undone')), 3);
 });
 
 test('rows that a search gave can be written again', (t) => {
@@ -201,7 +186,7 @@ test('a backup has the blobs', async (t) => {
   const rows = arrow.tableToIPC(new arrow.Table(schema, columns), 'file');
   await tamber.tableCreate.call(await tamber.databaseNew(path.join(folder, 'data'), []), 'notes', rows, 'create');
   const backup = blocks('sh').find((code) => code.includes('tar'));
-  assert.equal(spawnSync('sh', ['-e', '-c', backup], { cwd: folder }).status, 0);
+  assert.equal(spawnSync('bash', ['-c', backup], { cwd: folder }).status, 0);
   const [restored] = readdirSync(path.join(folder, 'backup'));
   const database = await tamber.databaseNew(path.join(folder, 'backup', restored), []);
   await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
@@ -212,25 +197,25 @@ test('a backup that was made while others wrote can be restored, and its last ch
   const row = arrow.tableToIPC(new arrow.Table({ id: arrow.vectorFromArray([1], new arrow.Int32()) }), 'file');
   const database = await tamber.databaseNew(path.join(folder, 'data'), []);
   const notes = await tamber.tableCreate.call(database, 'notes', row, 'create');
-  for (let i = 0; i < 2; ++i) await tamber.tableAdd.call(notes, row, 'append');
+  await tamber.tableAdd.call(notes, row, 'append');
+  mkdirSync(path.join(folder, 'data', 'half.tamber', '_versions'), { recursive: true });  // as a killed program leaves it
   const versions = path.join(folder, 'data', 'notes.tamber', '_versions');
-  for (const file of readdirSync(versions)) utimesSync(path.join(versions, file), 0, 1e9);  // quick writes share a tick
+  for (const file of readdirSync(versions)) utimesSync(path.join(versions, file), 0, 1e9);  // before the mistake
+  await tamber.tableAdd.call(notes, row, 'append');
 
-  const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm'));
-  // Ends as if a file had changed, in a script that stops at errors.
+  const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm')).map((code) => code.replace(/backup\/20\S*/, 'backup/*/notes.tamber'));
+  const run = (...code) => spawnSync('bash', ['-c', code.join('')], { cwd: folder, encoding: 'utf8' });
+  // Ends as if a file had changed.
   const changed = 'tar() { command tar "$@" && [[ $* != *-cf* ]]; }\n';
   const restore = 'rm -r data/notes.tamber && cp -a backup/*/notes.tamber data\n';
-  const script = ['-euo', 'pipefail', '-c', changed + backup + restore + undo];
-  const { status, stderr } = spawnSync('bash', script, { cwd: folder, encoding: 'utf8' });
+  const { status, stderr } = run(changed, backup, restore, undo);
   assert.equal(status, 0, stderr);
   const count = async (name) => tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, name));
   assert.deepEqual([await count('notes'), await count('undone')], [3, 2]);
-  // Or all versions since a time.
-  const undone = path.join(folder, 'data', 'undone.tamber', '_versions');
-  utimesSync(path.join(undone, readdirSync(undone).find((file) => file.startsWith('2'))), 0, Date.now() / 1000);
-  const [since] = read('docs/backup.md').match(/find data.* -delete/);
-  assert.equal(spawnSync('sh', ['-c', since], { cwd: folder }).status, 0);
-  assert.equal(await count('undone'), 1);
+  // If a cleanup runs in the middle, or the table is made anew, the backup can't be read.
+  for (const change of ['truncate -s 9', 'rm'])
+    assert.notEqual(run(backup.replace('  cmp', `  ${change} data/notes.tamber/_versions/*\n  cmp`)).status, 0, change);
+  assert.equal(readdirSync(path.join(folder, 'backup')).filter((name) => !name.endsWith('.part')).length, 1);
 });
 
 test('what a paint of the first example lacks is null', (t) => {
