@@ -1,5 +1,8 @@
 #include "tamber/read/row_filter.h"
 
+#include <atomic>
+#include <numeric>
+
 #include "platform/arrow/batch.h"
 #include "platform/arrow/compute.h"
 #include "platform/base/memory_limits.h"
@@ -51,6 +54,11 @@ Result<std::shared_ptr<const RowFilter>> RowFilter::make(const Schema& table, co
   auto first = with_row_columns(filter.first_, filter.first_id_, filter.first_address_);
   filter.condition_ = TRY(bind_condition(condition, *first));
   filter.tested_ = first;
+  // A part of a column keeps all items of lists and all entries of dictionaries, and conditions may test them all.
+  filter.ends_early_ = std::ranges::none_of(filter.first_.all_fields(), [](const Field* field) {
+    const TypeId type = field->type_id();
+    return type == TypeId::List || type == TypeId::LargeList || type == TypeId::Dictionary;
+  });
 
   filter.with_row_id_ = with_row_id;
   filter.with_row_address_ = with_row_address;
@@ -92,28 +100,39 @@ Result<RowFilter::Readers> RowFilter::open(const FileFragment& fragment, Fragmen
   return readers;
 }
 
-Result<RecordBatch> RowFilter::find_in(const RecordBatch& batch) const {
+Result<Bitmap> RowFilter::test(const RecordBatch& batch, uint64_t limit) const {
   // A batch of small fragments can have megabytes of texts. With a dictionary, each part would test all its entries.
-  const RecordBatch tested = TRY(project(batch, *tested_));
-  const bool as_one = std::ranges::any_of(tested.columns, [](const ArrayPtr& column) { return !!column->dictionary; });
-  const size_t bytes = as_one ? 0 : least_size(tested);
-  const size_t grain = kGrainBytes * tested.num_rows / std::max<size_t>(bytes, 1) + 1;
-  std::vector<Bitmap> parts(tested.num_rows / grain + 1);
+  const bool as_one = std::ranges::any_of(batch.columns, [](const ArrayPtr& column) { return !!column->dictionary; });
+  const size_t rows = batch.num_rows, bytes = as_one ? 0 : least_size(batch);
+  const size_t grain = kGrainBytes * rows / std::max<size_t>(bytes, 1) + 1;
+  std::vector<Result<Bitmap>> parts(rows / grain + 1);
+  std::vector<std::atomic<uint64_t>> found(parts.size());
   TRY(parallel_for(parts.size(), 1, [&](size_t begin, size_t end) -> Result<> {
-    for (size_t i = begin; i < end; ++i)
-      parts[i] = TRY(select(*condition_, tested.slice(i * grain, std::min(grain, tested.num_rows - i * grain))));
+    // Parts are begun in their order, so those before may have enough rows by now.
+    for (size_t i = begin; i < end && std::accumulate(found.begin(), found.begin() + i, uint64_t(0)) < limit; ++i) {
+      parts[i] = select(*condition_, batch.slice(i * grain, std::min(grain, rows - i * grain)));
+      if (parts[i]) found[i] = parts[i]->count();
+    }
     return {};
   }));
-  BitmapBuilder keep(tested.num_rows);
-  for (const Bitmap& part : parts) keep.append(part);
-  RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), std::move(keep).finish()));
+  // Errors behind enough rows don't count.
+  BitmapBuilder keep(rows);
+  uint64_t passed = 0;
+  for (size_t i = 0; i < parts.size() && passed < limit; passed += found[i++]) keep.append(TRY(std::move(parts[i])));
+  keep.append(rows - keep.length(), false);
+  return std::move(keep).finish();
+}
+
+Result<RecordBatch> RowFilter::find_in(const RecordBatch& batch, uint64_t limit) const {
+  Bitmap keep = TRY(test(TRY(project(batch, *tested_)), ends_early_ ? limit : UINT64_MAX));
+  RecordBatch matching_rows = TRY(filter(TRY(project(batch, *schema_)), keep));
   return RecordBatch{schema_, matching_rows.num_rows, std::move(matching_rows.columns)};
 }
 
 Result<RecordBatch> RowFilter::find(const RecordBatch& batch, const RowSelection& rows,
                                     const std::optional<FragmentReader>& rest, uint64_t limit) const {
-  if (!rest && !rest_.fields.empty()) return find_in(batch);  // one reader for all columns
-  Bitmap keep = TRY(select(*condition_, batch));
+  if (!rest && !rest_.fields.empty()) return find_in(batch, limit);  // one reader for all columns
+  Bitmap keep = TRY(ends_early_ && limit < batch.num_rows ? test(batch, limit) : select(*condition_, batch));
   if (limit < batch.num_rows)
     keep = combine_bits(keep, keep, [&](uint64_t passed, uint64_t) {
       while (static_cast<uint64_t>(std::popcount(passed)) > limit) passed &= ~std::bit_floor(passed);

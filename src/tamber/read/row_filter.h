@@ -28,7 +28,7 @@ class RowFilter {
                            const std::optional<FragmentReader>& rest, uint64_t limit) const;
 
   // The same for a batch with all columns(), _rowid and _rowaddr, of small fragments.
-  Result<RecordBatch> find_in(const RecordBatch& batch) const;
+  Result<RecordBatch> find_in(const RecordBatch& batch, uint64_t limit) const;
   const Schema& columns() const { return all_; }
   bool with_row_id() const { return first_id_ || with_row_id_; }
   bool with_row_address() const { return first_address_ || with_row_address_; }
@@ -39,6 +39,9 @@ class RowFilter {
   const ExpressionPtr& condition() const { return condition_->source(); }
 
  private:
+  // Which rows pass. Uses all cores, and may leave out those behind the first `limit`.
+  Result<Bitmap> test(const RecordBatch& batch, uint64_t limit) const;
+
   struct Source {
     bool first;  // the reader
     size_t column;
@@ -46,7 +49,8 @@ class RowFilter {
 
   BoundExpressionPtr condition_;
   Schema first_, rest_, all_;
-  ArrowSchemaPtr tested_;  // the columns that the condition is bound to
+  ArrowSchemaPtr tested_;   // the columns that the condition is bound to
+  bool ends_early_ = true;  // whether testing a part of the rows takes less time
   bool first_id_ = false, first_address_ = false, with_row_id_ = false, with_row_address_ = false;
   ArrowSchemaPtr schema_;
   std::vector<Source> sources_;  // of each column that is returned

@@ -188,7 +188,7 @@ class ScanTasks final : public BatchTasks {
   BatchWork read_joined(std::vector<FileFragment> fragments) {
     return [joined = joined_, fragments = std::move(fragments)]() -> Result<BatchStep> {
       auto rows = joined->reader.read(fragments);
-      if (rows && joined->filter) rows = joined->filter->find_in(*rows);
+      if (rows && joined->filter) rows = joined->filter->find_in(*rows, joined->options.limit);
       if (rows) return *std::move(rows);
       // Read one fragment after the other: there may be rows before the error, and a limit.
       auto records = std::make_shared<std::vector<Fragment>>();

@@ -17,6 +17,7 @@
 #include "platform/store/testing.h"
 #include "tamber-core/row_ids.h"
 #include "tamber/dataset/fragment.h"
+#include "tamber/read/row_filter.h"
 #include "tamber/read/scan.h"
 #include "tamber/read/take.h"
 #include "tamber/write/columns.h"
@@ -574,6 +575,23 @@ TEST(Scanner, FindsWholeRows) {
                                                               << read(scanner).rows.substr(0, 400);
     }
   }
+}
+
+// Many small fragments are one batch, which may have far more rows than a limit needs.
+TEST(RowFilter, TestsOnlyTheFirstRowsIfTheyAreEnough) {
+  std::vector<int32_t> ids(200'000);
+  std::iota(ids.begin(), ids.end(), 0);
+  RecordBatch rows{schema({field("id", int32())}), ids.size(), {make_fixed(int32(), ids)}};
+  Schema columns = table().schema()->project({"id"}).value();
+  auto last_fails = Planner(rows.schema).parse_filter("id % 10 = 0 AND 1 / (id - 199990) < 1", TrailingText::Refuse);
+  auto filter =
+      RowFilter::make(columns, last_fails.value(), std::make_shared<const Schema>(columns), false, false).value();
+  for (size_t limit : {1, 1'000, 10'000}) {
+    RecordBatch found = filter->find_in(rows, limit).value();
+    ASSERT_GE(found.num_rows, limit);
+    for (size_t i = 0; i < found.num_rows; ++i) EXPECT_EQ(found.column<int32_t>(0)[i], 10 * i);
+  }
+  EXPECT_FALSE(filter->find_in(rows, 20'000));
 }
 
 // Nothing else is read, and rows are tested only where more were found than fulfil the condition.
