@@ -5,7 +5,7 @@
 
 const assert = require('node:assert/strict');
 const { spawn, spawnSync } = require('node:child_process');
-const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } = require('node:fs');
+const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const arrow = require('apache-arrow');
@@ -26,7 +26,8 @@ const blocks = (language) => [...all.matchAll(new RegExp(`^\`\`\`${language}\n(.
 function program(cloud = { uri: 's3://my-bucket/data', options: [] }) {
   const [, first, ...others] = blocks('js');
   const bucket = "'s3://my-bucket/data', [";
-  const rest = others.join('').replace("'undone'", "'notes'");
+  const mistake = `await tamber.tableUpdate.call(notes, null, { text: "'wrong'" });\n`;
+  const rest = others.join('').replace("require('./nightly.cjs')", (undo) => mistake + undo);
   assert(rest.includes(bucket));
   return first.replace(/^}\nmain\(\);\n/m, () =>
     `${rest.replace(bucket, `'${cloud.uri}', [...${JSON.stringify(cloud.options)}, `)}}\nmain();\n`);
@@ -39,7 +40,7 @@ function project(t) {
   symlinkSync(root, path.join(folder, 'node_modules', 'tamber'));
   for (const name of ['apache-arrow', '@types/node'])
     symlinkSync(path.join(root, 'node_modules', name), path.join(folder, 'node_modules', name));
-  copyFileSync(path.join(root, 'examples', 'rows.cjs'), path.join(folder, 'rows.cjs'));
+  for (const file of ['rows.cjs', 'nightly.cjs']) copyFileSync(path.join(root, 'examples', file), path.join(folder, file));
   return folder;
 }
 
@@ -178,44 +179,44 @@ test('an upsert of all rows with the condition of the guide misses no change, an
   assert.equal((await tamber.tableIndexStats.call(table, 'id_idx'))?.numIndexedRows, 1);
 });
 
-test('a backup has the blobs', async (t) => {
-  const folder = temporaryDirectory(t);
+test('the nightly program saves all tables, whatever happens to them later', async (t) => {
+  const folder = project(t);
   const blob = new arrow.Field('map', new arrow.Binary(), true, new Map([['tamber-schema:storage-class', 'blob']]));
   const schema = new arrow.Schema([new arrow.Field('id', new arrow.Int32()), blob]);
   const columns = { id: arrow.vectorFromArray([1], new arrow.Int32()), map: arrow.vectorFromArray([new Uint8Array(9)], blob.type) };
-  const rows = arrow.tableToIPC(new arrow.Table(schema, columns), 'file');
-  await tamber.tableCreate.call(await tamber.databaseNew(path.join(folder, 'data'), []), 'notes', rows, 'create');
-  const backup = blocks('sh').find((code) => code.includes('tar'));
-  assert.equal(spawnSync('bash', ['-c', backup], { cwd: folder }).status, 0);
-  const [restored] = readdirSync(path.join(folder, 'backup'));
-  const database = await tamber.databaseNew(path.join(folder, 'backup', restored), []);
-  await tamber.tableAdd.call(await tamber.databaseOpenTable.call(database, 'notes'), rows, 'append');  // needs them
-});
-
-test('a backup that was made while others wrote can be restored, and its last change undone', async (t) => {
-  const folder = temporaryDirectory(t);
-  const row = arrow.tableToIPC(new arrow.Table({ id: arrow.vectorFromArray([1], new arrow.Int32()) }), 'file');
-  const database = await tamber.databaseNew(path.join(folder, 'data'), []);
+  const row = arrow.tableToIPC(new arrow.Table(schema, columns), 'file');
+  const database = await tamber.databaseNew(path.join(folder, 'data'), [], 0);
   const notes = await tamber.tableCreate.call(database, 'notes', row, 'create');
   await tamber.tableAdd.call(notes, row, 'append');
+  await tamber.tableCreate.call(database, 'maps', row, 'create');
   mkdirSync(path.join(folder, 'data', 'half.tamber', '_versions'), { recursive: true });  // as a killed program leaves it
-  const versions = path.join(folder, 'data', 'notes.tamber', '_versions');
-  for (const file of readdirSync(versions)) utimesSync(path.join(versions, file), 0, 1e9);  // before the mistake
-  await tamber.tableAdd.call(notes, row, 'append');
+  const backup = path.join(folder, 'data', 'backup');
+  const old = Array.from({ length: 15 }, (_, day) => `2020-02-${day + 10}T000000`);
+  for (const name of ['2020-01-01T000000.part', '2020-01-02T000000-mine', ...old])
+    mkdirSync(path.join(backup, name), { recursive: true });
 
-  const [backup, undo] = blocks('sh').filter((code) => !code.includes('npm')).map((code) => code.replace(/backup\/20\S*/, 'backup/*/notes.tamber'));
-  const run = (...code) => spawnSync('bash', ['-c', code.join('')], { cwd: folder, encoding: 'utf8' });
-  // Ends as if a file had changed.
-  const changed = 'tar() { command tar "$@" && [[ $* != *-cf* ]]; }\n';
-  const restore = 'rm -r data/notes.tamber && cp -a backup/*/notes.tamber data\n';
-  const { status, stderr } = run(changed, backup, restore, undo);
+  const { status, stderr } = spawnSync('env', ['-i', process.execPath, path.join(folder, 'nightly.cjs')], { cwd: '/', encoding: 'utf8' });
   assert.equal(status, 0, stderr);
-  const count = async (name) => tamber.tableCountRows.call(await tamber.databaseOpenTable.call(database, name));
-  assert.deepEqual([await count('notes'), await count('undone')], [3, 2]);
-  // If a cleanup runs in the middle, or the table is made anew, the backup can't be read.
-  for (const change of ['truncate -s 9', 'rm'])
-    assert.notEqual(run(backup.replace('  cmp', `  ${change} data/notes.tamber/_versions/*\n  cmp`)).status, 0, change);
-  assert.equal(readdirSync(path.join(folder, 'backup')).filter((name) => !name.endsWith('.part')).length, 1);
+  const made = readdirSync(backup).sort();
+  assert.deepEqual(made.slice(0, -1), ['2020-01-02T000000-mine', ...old.slice(1)]);
+  await tamber.tableDelete.call(notes, 'true');
+  await tamber.tableCleanupOldVersions.call(notes, 0, true);
+  const saved = await tamber.databaseNew(path.join(backup, made.at(-1)), [], 0);
+  for (const [name, count] of [['notes', 2], ['maps', 1]]) {
+    const table = await tamber.databaseOpenTable.call(saved, name);
+    await tamber.tableAdd.call(table, row, 'append');  // needs the blobs
+    assert.equal(await tamber.tableCountRows.call(table), count + 1);
+  }
+
+  // If a file is missing, or others remove the version that is being saved, that is no backup.
+  await tamber.tableCreate.call(database, 'lost', row, 'create');
+  rmSync(path.join(folder, 'data', 'lost.tamber', 'data'), { recursive: true });
+  writeFileSync(path.join(folder, 'others.cjs'), `const fs = require('node:fs'), { linkSync } = fs;
+    fs.linkSync = (from, to) => (linkSync(from, to), from.includes('maps.tamber/_versions') && fs.rmSync(from));`);
+  const failed = spawnSync(process.execPath, ['-r', './others.cjs', 'nightly.cjs'], { cwd: folder, encoding: 'utf8' });
+  assert.match(failed.stderr, /^lost: .*\nmaps: .*not found\n$/);
+  assert.equal(failed.status, 1);
+  assert.equal(readdirSync(backup).filter((name) => !name.endsWith('.part')).sort().at(-1), made.at(-1));
 });
 
 test('what a paint of the first example lacks is null', (t) => {
