@@ -74,7 +74,12 @@ async function main() {
   const time = (hours) => new Date(Date.now() - hours * 3_600_000).toISOString().replace(/[:.Z]/g, '');
   const find = (pattern) => fs.readdirSync('data/backup').filter((name) => pattern.test(name)).sort().reverse();
   for (const name of find(/^[\d-]+T\d+$/).slice(backups)) fs.renameSync(`data/backup/${name}`, `data/backup/${name}.part`);
-  for (const name of find(/^[\d-]+T\d+\.part$/)) if (name < time(12)) fs.rmSync(`data/backup/${name}`, { recursive: true });
+  for (const name of find(/^[\d-]+T\d+\.part$/).filter((name) => name < time(12)))
+    try {
+      fs.rmSync(`data/backup/${name}`, { recursive: true });
+    } catch (error) {
+      console.error(error.message);  // it may belong to another user; all else must go on
+    }
 
   const database = await tamber.databaseNew('data', [], 0);
   const names = await tamber.databaseTableNames.call(database);
