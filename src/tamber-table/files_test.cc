@@ -134,6 +134,31 @@ TEST_F(ManifestFiles, AreNotTrusted) {
   }
 }
 
+// protobuf would skip the field: one damaged bit in the tag of a fragment would lose its rows.
+TEST_F(ManifestFiles, MayNotHaveKnownFieldsOfAnotherType) {
+  Manifest manifest = manifest_of(7);
+  std::string good(encode_manifest(manifest, {})->text());
+  const auto* known = table::Manifest::descriptor();
+  for (int number = 1; number <= known->field_count() + 1; ++number)
+    for (bool is_number : {false, true}) {
+      google::protobuf::UnknownFieldSet field;
+      if (is_number)
+        field.AddVarint(number, 0);
+      else
+        field.AddLengthDelimited(number);
+      std::string bytes = good, added;
+      field.SerializeToString(&added);
+      bytes.insert(sizeof(uint32_t), added);
+      bytes[0] = static_cast<char>(bytes[0] + added.size());
+      ASSERT_TRUE(store_->put(path_, Buffer::copy_of(bytes)));
+      auto file = read_manifest(*store_, path_);
+      const auto* type = known->FindFieldByNumber(number);
+      bool wrong =
+          type && is_number == (type->cpp_type() == type->CPPTYPE_STRING || type->cpp_type() == type->CPPTYPE_MESSAGE);
+      EXPECT_EQ(wrong, !file && file.error().message().contains("failed to decode Protobuf message")) << number;
+    }
+}
+
 TEST_F(ManifestFiles, KeepDictionaries) {
   std::pair<ArrayPtr, std::string> cases[] = {
       {*parse_array(utf8(), R"(["a", "", "ccc"])"), R"(["a",null,"ccc"])"},

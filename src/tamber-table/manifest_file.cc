@@ -29,6 +29,10 @@ using google::protobuf::internal::WireFormatLite;
 constexpr uint32_t kFragmentTag =
     WireFormatLite::MakeTag(table::Manifest::kFragmentsFieldNumber, WireFormatLite::WIRETYPE_LENGTH_DELIMITED);
 
+// The wire types of Manifest's fields, from number 0 on: 0 is a varint, 2 has a length. protobuf skips a known field
+// with another type: one damaged bit would lose a fragment, and the next cleanup its file.
+constexpr uint32_t kWireTypes[] = {2, 2, 2, 0, 0, 2, 0, 2, 2, 0, 0, 0, 2, 2, 0, 2, 2, 0};
+
 // Whether a fragment is in the previous version's list, at `at` or shortly after. Fragments keep their order, but some
 // may have been removed or changed in between.
 bool comes_next(std::string_view fragment, const std::vector<std::string_view>& list, size_t& at) {
@@ -52,6 +56,8 @@ Result<Manifest> decode_manifest(const Buffer& bytes, StoredFragments* last) {
     int start = stream.CurrentPosition();
     uint32_t tag = stream.ReadTag();
     if (tag == 0) break;
+    if (tag >> 3 < std::size(kWireTypes) && (tag & 7) != kWireTypes[tag >> 3])
+      return fail(kIo, "failed to decode Protobuf message: tamber.table.Manifest");
     uint32_t length;
     const void* data;
     int available;
