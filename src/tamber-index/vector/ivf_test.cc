@@ -494,6 +494,10 @@ TEST(VectorIndex, WritesOlderGraphsAsOthersReadThem) {
     ASSERT_TRUE(ivf.ParseFromArray(bytes.data() + at + sizeof size, static_cast<int>(size)));
     EXPECT_EQ(ivf.lengths(0) + ivf.lengths(1), file.num_rows());
   }
+  ArrayPtr links = VectorFiles::open(folder).value().read(0).value().graph->rows.columns[2];  // distances
+  auto ends = links->offsets<int32_t>();
+  for (size_t row = 0; row < links->length; ++row)
+    EXPECT_TRUE(std::ranges::is_sorted(links->children[0]->as<float>().subspan(ends[row], ends[row + 1] - ends[row])));
 }
 
 TEST(VectorIndex, IsRewrittenWithRowsThatMovedAndRowsThatCame) {

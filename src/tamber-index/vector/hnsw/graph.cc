@@ -347,7 +347,10 @@ class GraphBuilder {
       for (uint32_t id = 0; id < place.size(); ++id) {
         if (place[id] >= level.count()) continue;
         ids.push_back(id);
-        for (const ScoredVector& link : level.read(place[id])) {
+        // The nearest first: other programs look at few links where their search begins.
+        Links links = level.read(place[id]);
+        std::ranges::sort(links, nearer);
+        for (const ScoredVector& link : links) {
           neighbours.push_back(order_[link.position]);
           distances.push_back(link.distance);
         }
