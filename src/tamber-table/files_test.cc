@@ -155,7 +155,7 @@ TEST_F(ManifestFiles, MayNotHaveKnownFieldsOfAnotherType) {
       const auto* type = known->FindFieldByNumber(number);
       bool wrong =
           type && is_number == (type->cpp_type() == type->CPPTYPE_STRING || type->cpp_type() == type->CPPTYPE_MESSAGE);
-      EXPECT_EQ(wrong, !file && file.error().message().contains("failed to decode Protobuf message")) << number;
+      EXPECT_EQ(wrong, !file && file.error().message().contains("Protobuf message: tamber.table.Manifest")) << number;
     }
 }
 
