@@ -3,7 +3,7 @@
 // Keeps tables small and fast, and makes a backup of all in `data/backup`. Copy this file beside the folder `data`, and
 // let cron run it each night, while your programs go on:
 //
-//   30 3 * * * /usr/bin/node /srv/app/nightly.cjs 2>&1 | tee -a /srv/app/nightly.log
+//   30 3 * * * (/usr/bin/node /srv/app/nightly.cjs || date) 2>&1 | tee -a /srv/app/nightly.log
 
 const fs = require('node:fs');
 const { setTimeout: wait } = require('node:timers/promises');
